@@ -1,0 +1,12 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll } from 'vitest';
+
+// Modules read the home folder once, when they load: each test file gets its own, so that no test
+// can touch the developer's settings or tokens.
+const home = mkdtempSync(join(tmpdir(), 'keyward-test-'));
+process.env.HOME = home;
+process.env.USERPROFILE = home;
+
+afterAll(() => rmSync(home, { recursive: true, force: true }));

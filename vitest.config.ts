@@ -1,0 +1,11 @@
+import { defineConfig } from 'vitest/config';
+
+export default defineConfig({
+  test: {
+    include: ['**/*.test.{ts,tsx}'],
+    exclude: ['**/node_modules/**', 'dist/**', 'libs/**'],
+    testTimeout: 20_000,
+    hookTimeout: 60_000,
+    setupFiles: ['testbed/isolate.ts'],
+  },
+});
