@@ -21,7 +21,6 @@ export function startTranslator(language: string): void {
     fallbackLng: 'en',
     defaultNS: NAMESPACE,
     initAsync: false,
-    showSupportNotice: false,
   });
 }
 
