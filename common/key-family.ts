@@ -1,0 +1,74 @@
+import { AsymmetricKeyAlgorithms } from './algorithm-oids';
+import { KeyTypeStr } from './enums';
+import { PQCAlgorithms } from './pqc-algorithms';
+
+/** What these functions read of a certificate profile. */
+export interface ProfileAlgorithms {
+  x509?: {
+    subjectPublicKeyInfo?: { algorithm?: { oid?: string } | null } | null;
+    signature?: { name?: string } | null;
+  } | null;
+}
+
+/** The family of a public-key algorithm. Pre-hash and padding-bound identifiers name no family. */
+export function getKeyTypeStrFromOid(oid: string): KeyTypeStr {
+  switch (oid) {
+    case AsymmetricKeyAlgorithms.RSA.oid:
+      return KeyTypeStr.RSA;
+    case AsymmetricKeyAlgorithms.ECC.oid:
+      return KeyTypeStr.ECDSA;
+    case AsymmetricKeyAlgorithms.DSA.oid:
+      return KeyTypeStr.DSA;
+  }
+  if (PQCAlgorithms.isMLDSAOid(oid)) return KeyTypeStr.ML_DSA;
+  if (PQCAlgorithms.isSLHDSAOid(oid)) return KeyTypeStr.SLH_DSA;
+  return KeyTypeStr.UNKNOWN;
+}
+
+/** The family behind a key algorithm name as callers of the local API write it. */
+export function convertSDKKeyTypeToKeyTypeStr(name: string): KeyTypeStr {
+  switch (name) {
+    case 'RSASSA-PKCS1-v1_5':
+    case 'RSA':
+      return KeyTypeStr.RSA;
+    case 'ECDSA':
+      return KeyTypeStr.ECDSA;
+    case 'ML-DSA':
+      return KeyTypeStr.ML_DSA;
+    case 'SLH-DSA':
+      return KeyTypeStr.SLH_DSA;
+    default:
+      return KeyTypeStr.UNKNOWN;
+  }
+}
+
+export function getSignFormatFromKeyType(keyType: KeyTypeStr, isPss = false): string {
+  switch (keyType) {
+    case KeyTypeStr.RSA:
+      return isPss ? 'RSASSA-PSS' : 'RSASSA-PKCS1-v1_5';
+    case KeyTypeStr.ECDSA:
+    case KeyTypeStr.ML_DSA:
+    case KeyTypeStr.SLH_DSA:
+      return keyType;
+    default:
+      throw new Error(`Unsupported key type: ${keyType}`);
+  }
+}
+
+/** Whether a certificate profile asks for a post-quantum key or signature. */
+export function isPQCProfile(profile: ProfileAlgorithms | null | undefined): boolean {
+  const keyType = getKeyTypeStrFromOid(profile?.x509?.subjectPublicKeyInfo?.algorithm?.oid ?? '');
+  if (keyType === KeyTypeStr.ML_DSA || keyType === KeyTypeStr.SLH_DSA) return true;
+  const signature = (profile?.x509?.signature?.name ?? '').toUpperCase();
+  return /(ML|SLH)[-_]DSA/.test(signature);
+}
+
+/** The key store of macOS holds no post-quantum keys, so a profile bound to it alone can't be served there. */
+export function isCertIssuanceSupported(
+  isMac: boolean,
+  profile?: ProfileAlgorithms | null,
+  keyStores?: readonly string[] | null,
+): boolean {
+  const onlyMacStore = keyStores?.length === 1 && (keyStores[0] === 'OSKS' || keyStores[0] === 'MACOS');
+  return !(profile && isMac && onlyMacStore && isPQCProfile(profile));
+}
