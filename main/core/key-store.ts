@@ -1,0 +1,114 @@
+import { join } from 'node:path';
+import type { KeyStoreSetting } from '../../common/configuration';
+import { KeyStoreIds } from '../../common/enums';
+import type { KeyStoreRecord } from '../../common/key-store';
+import { appPaths, platform } from '../../platform/host';
+import { developmentLibraryFolder } from './library-paths';
+import { Logger } from './logger';
+
+const DRIVER_KEY = { win: 'win', mac: 'osx', lin: 'lin' } as const;
+
+/** The libraries that a source checkout brings along, by platform. */
+const DEVELOPMENT_LIBRARIES = {
+  mac: {
+    [KeyStoreIds.MACOS]: 'libpvpkcs11.dylib',
+    [KeyStoreIds.HVSWKS]: 'hvswkeystore.dylib',
+    [KeyStoreIds.ANV]: 'anvpkcs11.dylib',
+    [KeyStoreIds.PWK]: 'qre-pkcs11/lib/qre-pkcs11.dylib',
+  },
+  win: {
+    [KeyStoreIds.WINOS]: 'pvpkcs11.dll',
+    [KeyStoreIds.TPM]: 'pvpkcs11.dll',
+    [KeyStoreIds.HVSWKS]: 'hvswkeystore.dll',
+    [KeyStoreIds.ANV]: 'anvpkcs11.dll',
+    [KeyStoreIds.PWK]: 'qre-pkcs11/lib/qre-pkcs11.dll',
+  },
+  lin: {},
+} as Record<'mac' | 'win' | 'lin', Record<string, string>>;
+
+export class KeyStore implements KeyStoreRecord {
+  id = '';
+  name = '';
+  icon = '';
+  type = '';
+  enable = false;
+  available = false;
+  status: KeyStoreRecord['status'] = 'INACTIVE';
+  friendlyName = '';
+  path = '';
+  library = '';
+  slot = 0;
+  slotCount = 0;
+  availableSlots = 0;
+  removable = false;
+  readWrite = false;
+  keyStoreId = '';
+  keyStoreFriendlyName = '';
+  keyStoreType = '';
+  keyStorePath = '';
+  pin = '';
+  info = '';
+  loginSessionValidity = 0;
+  source: KeyStoreRecord['source'] = '';
+
+  static create(entry: KeyStoreSetting): KeyStore {
+    const keyStore = new KeyStore();
+    keyStore.set(entry);
+    return keyStore;
+  }
+
+  /** Throws for an entry without `driver`. */
+  set(entry: KeyStoreSetting): void {
+    this.id = entry.id;
+    this.name = entry.name;
+    this.icon = entry.icon;
+    this.type = entry.type;
+    this.friendlyName = entry.friendlyName;
+    this.path = entry.path;
+    this.enable = entry.enable;
+    this.available = entry.available ?? false;
+    this.slot = entry.slot ?? 0;
+    this.removable = entry.removable;
+    this.readWrite = entry.readWrite;
+    this.pin = entry.pin ?? '';
+    this.loginSessionValidity = entry.loginSessionValidity ?? 0;
+    this.source = entry.source ?? '';
+    this.status = 'INACTIVE';
+    this.keyStoreId = entry.id;
+    this.keyStoreFriendlyName = entry.friendlyName;
+    this.keyStoreType = entry.type;
+    this.keyStorePath = entry.path;
+    this.library = libraryOf(entry);
+    Logger.getLogger('KeyStore').debug(`set(): KeyStore: ${this.name} library: ${this.library}`);
+  }
+
+  getId(): string {
+    return this.id;
+  }
+
+  setId(id: string): void {
+    this.id = id;
+  }
+
+  getName(): string {
+    return this.name;
+  }
+
+  setName(name: string): void {
+    this.name = name;
+  }
+
+  getKeyStoreId(): string {
+    return this.keyStoreId;
+  }
+
+  setKeyStoreId(id: string): void {
+    this.keyStoreId = id;
+  }
+}
+
+function libraryOf(entry: KeyStoreSetting): string {
+  const configured = entry.driver[DRIVER_KEY[platform()]] ?? '';
+  const development = appPaths.isPackaged ? undefined : DEVELOPMENT_LIBRARIES[platform()][entry.id];
+  return development ? join(developmentLibraryFolder(), development) : configured;
+}
