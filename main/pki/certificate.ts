@@ -1,0 +1,221 @@
+import * as asn1js from 'asn1js';
+import * as pkijs from 'pkijs';
+import type { CertificateRecord } from '../../common/certificate';
+import { CertStatus, KeyTypeStr } from '../../common/enums';
+import { getKeyTypeStrFromOid } from '../../common/key-family';
+import { PQCAlgorithms } from '../../common/pqc-algorithms';
+import { Logger } from '../core/logger';
+import { Misc } from '../core/misc';
+import { t } from '../locales';
+import { isCA, isSelfSigned } from './certificate-traits';
+import { id_AuthorityInfoAccess, id_CRLDistributionPoints } from './extension-oids';
+import {
+  type BaseExtension,
+  type ExtendedKeyUsage,
+  Extension,
+  KEY_USAGES,
+  type KeyUsage,
+  type SubjectAltName,
+} from './extensions';
+import { nameToPairs, pairsToLine } from './names';
+import { type Key, parsePublicKey } from './public-key';
+
+const logger = Logger.getLogger('Certificate');
+
+/**
+ * One X.509 certificate, everything about it derived once from its DER. The token layer adds what only the
+ * token knows: matching keys and what they can do.
+ */
+export class Certificate implements CertificateRecord {
+  index = 0;
+  id = '';
+  guid = '';
+  ckaId = '';
+  tokenId = '';
+  tokenHash = '';
+  keyStoreId = '';
+  keyStorePath = '';
+  keyStoreFriendlyName = '';
+  keyStoreType = '';
+  subject = '';
+  issuer = '';
+  subjectMap: Record<string, string[]> = {};
+  issuerMap: Record<string, string[]> = {};
+  serial = '';
+  notBefore = '';
+  notAfter = '';
+  signatureAlgorithm = '';
+  subjectPublicKeyInfo = '';
+  spkiHash = '';
+  pem = '';
+  privateKey = false;
+  mid = '';
+  privateKeyId = '';
+  publicKeyId = '';
+  secretKeyId = '';
+  isCA = false;
+  isSelfSigned = false;
+  keyType = KeyTypeStr.UNKNOWN;
+  pqcParamSet?: string = '';
+  publicKey?: Key;
+  keySizeBits = 0;
+  extractable = false;
+  extensions: BaseExtension[] = [];
+  canSign = false;
+  canEncrypt = false;
+  canVerify = false;
+  canDecrypt = false;
+  canDelete = false;
+  status = CertStatus.UNKNOWN;
+  crl: BaseExtension | Record<string, never> = {};
+  ocsp: BaseExtension | Record<string, never> = {};
+  thumbprintSha256 = '';
+  hasInstruction = false;
+  certAttributes?: Record<string, string>;
+  profileId?: string;
+
+  /** The record of a certificate on a token, from its DER. */
+  static parse(
+    index: number,
+    id: string,
+    tokenId: string,
+    tokenHash: string,
+    keyStoreId: string,
+    keyStorePath: string,
+    keyStoreFriendlyName: string,
+    keyStoreType: string,
+    raw: ArrayBuffer | Uint8Array,
+  ): Certificate {
+    const { offset, result } = asn1js.fromBER(raw);
+    if (offset === -1) throw new Error(t('error.cert-parse-failed'));
+    const certificate = new Certificate();
+    Object.assign(certificate, { index, id, tokenId, tokenHash });
+    Object.assign(certificate, { keyStoreId, keyStorePath, keyStoreFriendlyName, keyStoreType });
+    certificate.guid = id.replaceAll('x509-', '');
+    certificate.ckaId = certificate.mid = Certificate.getPKCS11Id(id);
+    certificate.fill(new pkijs.Certificate({ schema: result }));
+    certificate.pem = Misc.arrayBufferToBase64(raw);
+    for (const extension of certificate.extensions) {
+      if (extension.oid === id_CRLDistributionPoints) certificate.crl = extension;
+      if (extension.oid === id_AuthorityInfoAccess) certificate.ocsp = extension;
+    }
+    return certificate;
+  }
+
+  /** The record of a certificate that no token holds. */
+  static convert(cert: pkijs.Certificate): Certificate {
+    if (!cert) throw new Error('cert is undefined');
+    const certificate = new Certificate();
+    certificate.fill(cert);
+    return certificate;
+  }
+
+  private fill(cert: pkijs.Certificate): void {
+    // The signed part as received, so the hash is that of the certificate that its issuer signed.
+    const der = new Uint8Array(cert.toSchema().toBER());
+    this.serial = Certificate.parseSerial(cert.serialNumber);
+    this.issuer = Certificate.parseRDN(cert.issuer);
+    this.subject = Certificate.parseRDN(cert.subject);
+    this.signatureAlgorithm = cert.signatureAlgorithm.algorithmId;
+    this.subjectPublicKeyInfo = Certificate.parseSPKI(cert);
+    this.spkiHash = Misc.calcHash('sha256', this.subjectPublicKeyInfo);
+    this.notBefore = cert.notBefore.value.toUTCString();
+    this.notAfter = cert.notAfter.value.toUTCString();
+    this.pem = Misc.arrayBufferToBase64(der);
+    this.isCA = isCA(cert);
+    this.isSelfSigned = isSelfSigned(cert);
+    this.keyType = Certificate.parseKeyType(cert);
+    this.pqcParamSet = Certificate.getPqcParamSet(cert);
+    this.publicKey = Certificate.parsePublicKey(cert.subjectPublicKeyInfo);
+    this.keySizeBits = keySizeBits(this.keyType, this.publicKey);
+    this.thumbprintSha256 = Misc.calcHash('sha256', der);
+    this.extensions = (cert.extensions ?? []).map(Extension.create);
+    this.status = Certificate.getStatus(cert);
+  }
+
+  /** Base64 of the DER of the public key with its algorithm. */
+  static parseSPKI(cert: pkijs.Certificate): string {
+    if (!cert.subjectPublicKeyInfo) return '';
+    return Misc.arrayBufferToBase64(cert.subjectPublicKeyInfo.toSchema().toBER());
+  }
+
+  static parsePublicKey(spki: pkijs.PublicKeyInfo | undefined): Key | undefined {
+    return parsePublicKey(spki);
+  }
+
+  static parseKeyType(cert: pkijs.Certificate): KeyTypeStr {
+    const oid = cert.subjectPublicKeyInfo.algorithm.algorithmId;
+    const keyType = getKeyTypeStrFromOid(oid);
+    if (keyType === KeyTypeStr.UNKNOWN) logger.warn(`parseKeyType(): Unknown algo=${oid}`);
+    return keyType;
+  }
+
+  /** Such as "ML-DSA-65" or "SLH-DSA-SHA2-128s"; absent for every key that isn't post-quantum. */
+  static getPqcParamSet(cert: pkijs.Certificate): string | undefined {
+    const name = PQCAlgorithms.oidNameMap.get(cert.subjectPublicKeyInfo.algorithm.algorithmId);
+    return name
+      ?.replace(/id-/i, '')
+      .toUpperCase()
+      .replace(/[SF]$/, (letter) => letter.toLowerCase());
+  }
+
+  /** JSON text of a list of pairs: short name and the list of its values. */
+  static parseRDN(name: pkijs.RelativeDistinguishedNames): string {
+    return JSON.stringify(nameToPairs(name));
+  }
+
+  static parseSerial(integer: asn1js.Integer | undefined): string {
+    return integer ? Misc.uint8ArrayToHexString(integer.valueBlock.valueHexView) : '';
+  }
+
+  /** The CKA_ID in a token object id. */
+  static getPKCS11Id(id: string): string {
+    return id.slice(id.lastIndexOf('-') + 1);
+  }
+
+  static getStatus(cert: pkijs.Certificate): CertStatus {
+    const now = Date.now();
+    if (now > cert.notAfter.value.getTime()) return CertStatus.EXPIRED;
+    return now > cert.notBefore.value.getTime() ? CertStatus.VALID : CertStatus.UNKNOWN;
+  }
+
+  /** One line such as "CN=Alice, OU=Sales". */
+  getSubjectStr(): string {
+    const pairs: unknown = JSON.parse(this.subject);
+    const isPair = (pair: unknown) => Array.isArray(pair) && Array.isArray(pair[1]);
+    if (!Array.isArray(pairs) || !pairs.every(isPair)) return this.subject;
+    return pairsToLine(pairs) || this.subject;
+  }
+
+  getKeyUsage(): string {
+    const usage = this.extension<KeyUsage>('KeyUsage');
+    return usage ? KEY_USAGES.filter((name) => usage[name]).join(',') : '';
+  }
+
+  getExtendedKeyUsage(): string {
+    return this.extension<ExtendedKeyUsage>('ExtendedKeyUsage')?.keyPurposes.join(',') ?? '';
+  }
+
+  getSubjectAltName(): string {
+    const names = this.extension<SubjectAltName>('SubjectAltName')?.names ?? [];
+    return names.map(({ value }) => value).join(',');
+  }
+
+  getSubjectKeyIdentifier(): string {
+    const extension = this.extension('SubjectKeyIdentifier');
+    if (!extension) return '';
+    const { result } = asn1js.fromBER(Buffer.from(extension.hexValue, 'hex'));
+    if (!(result instanceof asn1js.OctetString)) throw new Error('Invalid SubjectKeyIdentifier format');
+    return Misc.uint8ArrayToHexString(new Uint8Array(result.getValue()));
+  }
+
+  private extension<T extends BaseExtension>(name: string): T | undefined {
+    return this.extensions.find((extension) => extension.name === name) as T | undefined;
+  }
+}
+
+/** Post-quantum keys report bytes. */
+function keySizeBits(keyType: KeyTypeStr, key: Key | undefined): number {
+  const size = key?.getKeySize() ?? 0;
+  return keyType === KeyTypeStr.ML_DSA || keyType === KeyTypeStr.SLH_DSA ? size * 8 : size;
+}

@@ -1,0 +1,63 @@
+import type * as asn1js from 'asn1js';
+import type * as pkijs from 'pkijs';
+import { SDNOidNameMap } from '../../common/name-attributes';
+import { Logger } from '../core/logger';
+
+/** Distinguished names and the character strings in them. */
+
+const logger = Logger.getLogger('PKIUtils');
+
+const NOT_PRINTABLE = /[^A-Za-z0-9 '()+,\-./:=?]/gu;
+
+/** The bits without the unused ones, in groups of four; a shorter last group counts as a number of its own. */
+export function bitStringToHex(bitString: asn1js.BitString): string {
+  const { valueHexView, unusedBits } = bitString.valueBlock;
+  const bits = Array.from(valueHexView, (byte) => byte.toString(2).padStart(8, '0')).join('');
+  const groups = bits.slice(0, bits.length - unusedBits).match(/.{1,4}/g) ?? [];
+  return groups.map((group) => Number.parseInt(group, 2).toString(16).toUpperCase()).join('');
+}
+
+/**
+ * Short names and their values, as the record's `subject` and `issuer` hold them in JSON. Attributes without
+ * a short name are dropped, so two different names can read alike.
+ */
+export function nameToPairs(name: pkijs.RelativeDistinguishedNames): [string, string[]][] {
+  const values = new Map<string, string[]>();
+  for (const { type, value } of name.typesAndValues) {
+    const shortName = SDNOidNameMap.get(type);
+    if (!shortName) continue;
+    const text = isBitString(value) ? bitStringToHex(value) : String(value.valueBlock.value);
+    values.set(shortName, [...(values.get(shortName) ?? []), text]);
+  }
+  return [...values];
+}
+
+function isBitString(value: unknown): value is asn1js.BitString {
+  return (value as asn1js.BitString).idBlock.tagNumber === 3;
+}
+
+/** One line such as "CN=Alice, OU=Sales, OU=Support". */
+export function pairsToLine(pairs: Iterable<readonly [string, readonly string[]]>): string {
+  return Array.from(pairs, ([name, values]) => values.map((value) => `${name}=${value}`))
+    .flat()
+    .join(', ');
+}
+
+export type SubjectMap = ReadonlyMap<string, readonly string[]> | Readonly<Record<string, readonly string[]>>;
+
+export function getSubjDnStr(subject: SubjectMap | undefined): string {
+  if (!subject) {
+    logger.warn('getSubjDnStr(): No subject');
+    return '';
+  }
+  return pairsToLine(subject instanceof Map ? subject : Object.entries(subject));
+}
+
+/** Whether ASN.1's PrintableString can hold the text. */
+export function isPrintableString(text: string): boolean {
+  return text !== '' && getNonPrintableStrings(text) === '';
+}
+
+export function getNonPrintableStrings(text: string): string {
+  return (text.match(NOT_PRINTABLE) ?? []).join('');
+}
