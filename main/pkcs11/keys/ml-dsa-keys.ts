@@ -1,0 +1,183 @@
+import { type BaseBlock, fromBER, OctetString, Primitive, Sequence } from 'asn1js';
+import type { PrivateKeyInfo } from 'pkijs';
+import { PQCAlgorithms } from '../../../common/pqc-algorithms';
+import { CKP } from '../../../platform/cryptoki/constants';
+import { Logger } from '../../core/logger';
+import type { ParsedPublicKey } from '../../pki/parsed-public-key';
+import { fromHex, octetString, privateKeyInfo, toDer, toHex, toPKCS8 } from './der';
+import { Key } from './key';
+import { findVariantByOid, findVariantName, type PqcVariants } from './pqc-variants';
+
+const RHO_LENGTH = 32;
+const SEED_LENGTH = 32;
+
+/** Sizes in bytes, as PKCS#11 counts them. The pre-hash variants only name signatures and have none. */
+const PARAMETERS: Record<string, { keySize: number; parameterSet: number }> = {
+  'ML-DSA-44': { keySize: 1312, parameterSet: CKP.ML_DSA_44 },
+  'ML-DSA-65': { keySize: 1952, parameterSet: CKP.ML_DSA_65 },
+  'ML-DSA-87': { keySize: 2592, parameterSet: CKP.ML_DSA_87 },
+};
+
+/** An ML-DSA parameter set (FIPS 204). */
+export class MLDSAVariant {
+  static readonly variants: PqcVariants = new Map([
+    ['ML-DSA-44', PQCAlgorithms.MLDSA_44],
+    ['ML-DSA-65', PQCAlgorithms.MLDSA_65],
+    ['ML-DSA-87', PQCAlgorithms.MLDSA_87],
+    ['HASH-ML-DSA-44-SHA512', PQCAlgorithms.HASH_MLDSA_44_SHA512],
+    ['HASH-ML-DSA-65-SHA512', PQCAlgorithms.HASH_MLDSA_65_SHA512],
+    ['HASH-ML-DSA-87-SHA512', PQCAlgorithms.HASH_MLDSA_87_SHA512],
+  ]);
+
+  readonly name: string;
+  readonly oid: string;
+
+  constructor(name: string) {
+    const known = findVariantName(MLDSAVariant.variants, name);
+    if (!known) throw new Error(`Unknown MLDSA variant name '${name}'`);
+    this.name = known;
+    this.oid = MLDSAVariant.variants.get(known)!.oid;
+  }
+
+  static getNameByOID(oid: string): string {
+    const name = findVariantByOid(MLDSAVariant.variants, oid);
+    if (!name) throw new Error(`Unknown MLDSA variant OID '${oid}'`);
+    return name;
+  }
+
+  static getByOID(oid: string): MLDSAVariant {
+    return new MLDSAVariant(MLDSAVariant.getNameByOID(oid));
+  }
+
+  /** Bytes of the public key. */
+  getKeySize(): number {
+    return PARAMETERS[this.name]?.keySize ?? 0;
+  }
+
+  getT1ByteLength(): number {
+    return Math.max(this.getKeySize() - RHO_LENGTH, 0);
+  }
+
+  getParameterSet(): number {
+    return PARAMETERS[this.name]?.parameterSet ?? 0;
+  }
+}
+
+export class MLDSAPublicKey extends Key {
+  readonly variant: MLDSAVariant;
+  readonly publicKeyDataHex: string;
+
+  constructor(spki: ParsedPublicKey) {
+    super();
+    this.variant = MLDSAVariant.getByOID(spki.algorithm);
+    this.publicKeyDataHex = toHex(spki.keyBytes);
+    this.parseMLDSAPublicKey(spki.keyBytes, this.variant);
+  }
+
+  // Both are parts of `publicKeyDataHex`, so they don't travel to the windows a second time.
+  get rho(): Uint8Array {
+    return this.parseMLDSAPublicKey(fromHex(this.publicKeyDataHex), this.variant).rho;
+  }
+
+  get t1(): Uint8Array {
+    return this.parseMLDSAPublicKey(fromHex(this.publicKeyDataHex), this.variant).t1;
+  }
+
+  parseMLDSAPublicKey(bytes: Uint8Array, variant: MLDSAVariant): { rho: Uint8Array; t1: Uint8Array } {
+    const expected = RHO_LENGTH + variant.getT1ByteLength();
+    if (bytes.length !== expected) {
+      throw new Error(
+        `Invalid public key length. Expected ${expected} bytes for ${variant.name}, but got ${bytes.length}`,
+      );
+    }
+    return { rho: bytes.subarray(0, RHO_LENGTH), t1: bytes.subarray(RHO_LENGTH) };
+  }
+
+  value(): string {
+    return this.publicKeyDataHex;
+  }
+
+  /** The raw key in an OCTET STRING. */
+  octedValue(): string {
+    return toHex(toDer(octetString(fromHex(this.publicKeyDataHex))));
+  }
+
+  override getKeySize(): number {
+    return this.variant.getKeySize();
+  }
+}
+
+interface MLDSAKeyData {
+  seed?: Uint8Array;
+  expandedKey?: Uint8Array;
+}
+
+export class MLDSAPrivateKey extends Key {
+  /** The expanded key, empty when the file holds only the seed. */
+  privateKeyDataHex = '';
+  /** Empty when the file holds only the expanded key. */
+  seedHex = '';
+
+  constructor(readonly variant: MLDSAVariant) {
+    super();
+  }
+
+  static fromPrivateKeyInfo(info: PrivateKeyInfo): MLDSAPrivateKey {
+    const key = new MLDSAPrivateKey(MLDSAVariant.getByOID(info.privateKeyAlgorithm.algorithmId));
+    const { seed, expandedKey } = key.parsePrivateKeyData(info.privateKey.valueBlock.valueHexView);
+    if (expandedKey) key.privateKeyDataHex = toHex(expandedKey);
+    if (seed) key.seedHex = toHex(seed);
+    return key;
+  }
+
+  /** One of the three forms of RFC 9881: "both", "seed" and "expandedKey". */
+  parsePrivateKeyData(bytes: Uint8Array): MLDSAKeyData {
+    const { offset, result } = fromBER(new Uint8Array(bytes));
+    if (offset === -1) throw new Error('Failed to parse ML-DSA private key inner ASN.1');
+    if (result instanceof Sequence) {
+      const [seed, expandedKey, ...more] = result.valueBlock.value;
+      if (seed instanceof OctetString && expandedKey instanceof OctetString && more.length === 0) {
+        return { seed: content(seed), expandedKey: content(expandedKey) };
+      }
+    } else if (result.idBlock.tagClass === 3 && result.idBlock.tagNumber === 0) {
+      const seed = content(result);
+      if (seed.length === SEED_LENGTH) return { seed };
+      throw new Error(
+        `Invalid ML-DSA seed length in [0] IMPLICIT: expected ${SEED_LENGTH}, got ${seed.length}`,
+      );
+    } else if (result instanceof OctetString) {
+      return { expandedKey: content(result) };
+    }
+    throw new Error('Unsupported ML-DSA private key inner structure');
+  }
+
+  getPrivateKeyValue(): Uint8Array {
+    return fromHex(this.privateKeyDataHex);
+  }
+
+  getSeed(): Uint8Array | undefined {
+    return this.seedHex ? fromHex(this.seedHex) : undefined;
+  }
+
+  getParameterSet(): number {
+    return this.variant.getParameterSet();
+  }
+
+  /** Base64 of the PKCS#8 form of what a token gave of the key. */
+  static buildPKCS8(value: Uint8Array | undefined, oid: string, seed?: Uint8Array): string {
+    const hasSeed = seed?.length === SEED_LENGTH;
+    const hasValue = value !== undefined && value.length > 0;
+    let inner: BaseBlock;
+    if (hasSeed && hasValue) inner = new Sequence({ value: [octetString(seed), octetString(value)] });
+    else if (hasSeed)
+      inner = new Primitive({ idBlock: { tagClass: 3, tagNumber: 0 }, valueHex: new Uint8Array(seed) });
+    else if (hasValue) inner = octetString(value);
+    else throw new Error('MLDSAPrivateKey.buildPKCS8: neither seed nor value is available');
+    Logger.getLogger('MLDSA').debug(`buildPKCS8():seed=${hasSeed} value=${hasValue}`);
+    return toPKCS8(privateKeyInfo(oid, undefined, inner));
+  }
+}
+
+function content(block: BaseBlock): Uint8Array {
+  return new Uint8Array((block as OctetString).valueBlock.valueHexView);
+}

@@ -1,0 +1,34 @@
+import { CKH } from '../../../platform/cryptoki/constants';
+
+/** The longest signing context of FIPS 204 and FIPS 205, in bytes. */
+export const MAX_PQC_CONTEXT_LEN = 255;
+export const BASE64_RE = /^[A-Za-z0-9+/]*={0,2}$/;
+
+export interface PqcSignOptions {
+  hashAlgo?: string;
+  hedgeVariant: CKH;
+  context?: Uint8Array;
+}
+
+/** Reads `hedgeVariant`, `contextb64` and `hashAlgo` of a sign or verify request. */
+export function parsePqcSignOptions(options: unknown): PqcSignOptions {
+  const given = (typeof options === 'object' && options !== null ? options : {}) as Record<string, unknown>;
+  const hedgeVariant = given.hedgeVariant ?? CKH.HEDGE_REQUIRED;
+  if (typeof hedgeVariant !== 'number' || !(hedgeVariant in CKH)) {
+    throw new Error(`Invalid hedgeVariant=${hedgeVariant}`);
+  }
+  const context = parseContext(given.contextb64);
+  return { hashAlgo: given.hashAlgo as string | undefined, hedgeVariant, ...(context && { context }) };
+}
+
+function parseContext(base64: unknown): Uint8Array | undefined {
+  if (base64 === undefined || base64 === '') return undefined;
+  if (typeof base64 !== 'string' || base64.length % 4 !== 0 || !BASE64_RE.test(base64)) {
+    throw new Error('Invalid contextb64: not a base64 string');
+  }
+  const context = new Uint8Array(Buffer.from(base64, 'base64'));
+  if (context.length > MAX_PQC_CONTEXT_LEN) {
+    throw new Error(`Context string too long: ${context.length} > ${MAX_PQC_CONTEXT_LEN} bytes`);
+  }
+  return context;
+}
