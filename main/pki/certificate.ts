@@ -7,6 +7,8 @@ import { PQCAlgorithms } from '../../common/pqc-algorithms';
 import { Logger } from '../core/logger';
 import { Misc } from '../core/misc';
 import { t } from '../locales';
+import type { Key } from '../pkcs11/keys/key';
+import { createPublicKey } from '../pkcs11/keys/public-key';
 import { isCA, isSelfSigned } from './certificate-traits';
 import { id_AuthorityInfoAccess, id_CRLDistributionPoints } from './extension-oids';
 import {
@@ -18,7 +20,8 @@ import {
   type SubjectAltName,
 } from './extensions';
 import { nameToPairs, pairsToLine } from './names';
-import { type Key, parsePublicKey } from './public-key';
+import { toParsedPublicKey } from './parsed-public-key';
+import { readX509File } from './x509-file';
 
 const logger = Logger.getLogger('Certificate');
 
@@ -110,6 +113,16 @@ export class Certificate implements CertificateRecord {
     return certificate;
   }
 
+  /** The record of the one certificate in a PEM text. */
+  static parsePEM(pem: string): Certificate {
+    try {
+      return onlyCertificate(pem);
+    } catch (error) {
+      logger.error(`parsePEM(): ${Misc.getErrMsg(error)}`);
+      throw error;
+    }
+  }
+
   private fill(cert: pkijs.Certificate): void {
     // The signed part as received, so the hash is that of the certificate that its issuer signed.
     const der = new Uint8Array(cert.toSchema().toBER());
@@ -139,8 +152,20 @@ export class Certificate implements CertificateRecord {
     return Misc.arrayBufferToBase64(cert.subjectPublicKeyInfo.toSchema().toBER());
   }
 
+  /** Nothing for a malformed key too: the certificate itself is still worth a record. */
   static parsePublicKey(spki: pkijs.PublicKeyInfo | undefined): Key | undefined {
-    return parsePublicKey(spki);
+    if (!spki?.subjectPublicKey) {
+      logger.warn('parsePublicKey(): No public key');
+      return undefined;
+    }
+    try {
+      const key = createPublicKey(toParsedPublicKey(spki));
+      if (!key) logger.error(`parsePublicKey(): Unknown algorithm OID=${spki.algorithm.algorithmId}`);
+      return key;
+    } catch (error) {
+      logger.error(`parsePublicKey():Failed to parse with error: ${Misc.getErrMsg(error)}`);
+      return undefined;
+    }
   }
 
   static parseKeyType(cert: pkijs.Certificate): KeyTypeStr {
@@ -212,6 +237,23 @@ export class Certificate implements CertificateRecord {
   private extension<T extends BaseExtension>(name: string): T | undefined {
     return this.extensions.find((extension) => extension.name === name) as T | undefined;
   }
+}
+
+function onlyCertificate(pem: string): Certificate {
+  if (!pem) throw new Error('pem is undefined');
+  let certificates: Certificate[];
+  try {
+    // A framed text goes to the reader whole: without its first armour a second block would be lost.
+    const file = pem.includes('-----BEGIN') ? Buffer.from(pem).toString('base64') : pem;
+    certificates = readX509File(file).map(Certificate.convert);
+  } catch (error) {
+    throw new Error(`Failed to parse pem: ${Misc.getErrMsg(error)}`);
+  }
+  const [certificate, ...others] = certificates;
+  if (!certificate) throw new Error('No certificate found in pem');
+  if (others.length > 0) throw new Error('Multiple certificates found in pem');
+  if (!certificate.publicKey) throw new Error('Failed to get public key from PEM');
+  return certificate;
 }
 
 /** Post-quantum keys report bytes. */

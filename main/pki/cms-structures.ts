@@ -1,0 +1,25 @@
+import * as asn1js from 'asn1js';
+import * as pkijs from 'pkijs';
+
+/** Reading the outer structures of CMS and PKCS#7 from bytes of any origin. */
+
+/** Far above any real file, and still decoded within a second. */
+const LIMITS = { maxNodes: 200_000, maxContentLength: 256 * 1024 * 1024, parseEmbedded: false };
+
+export function parseContentInfo(der: ArrayBuffer | Uint8Array<ArrayBuffer>): pkijs.ContentInfo {
+  const { offset, result } = asn1js.fromBER(der, LIMITS);
+  if (offset === -1) throw new Error(result.error || 'Invalid ASN.1');
+  return new pkijs.ContentInfo({ schema: result });
+}
+
+export function parseSignedData(contentInfo: pkijs.ContentInfo): pkijs.SignedData {
+  return new pkijs.SignedData({ schema: contentInfo.content });
+}
+
+/** The certificates of a SignedData in their order. Fails when one isn't an X.509 certificate. */
+export function certificatesOf(signedData: pkijs.SignedData): pkijs.Certificate[] {
+  return (signedData.certificates ?? []).map((certificate) => {
+    if (certificate instanceof pkijs.Certificate) return certificate;
+    throw new Error('The certificate set holds an entry that is not an X.509 certificate');
+  });
+}

@@ -1,0 +1,52 @@
+import * as pkijs from 'pkijs';
+import type { ParseResult } from '../../common/certificate';
+import { Logger } from '../core/logger';
+import { Misc } from '../core/misc';
+import { Certificate } from './certificate';
+import { certificatesOf, parseContentInfo, parseSignedData } from './cms-structures';
+import { removeHeader } from './pem';
+
+const logger = Logger.getLogger('PKCS7');
+
+/** Certificate bundles (".p7b"): a CMS SignedData with certificates and without a signer. */
+export class PKCS7 {
+  /** Takes the base64 of a DER or PEM file, or the PEM text itself. */
+  static parse(datab64: string): ParseResult<Certificate> {
+    try {
+      const signedData = parseSignedData(parseContentInfo(toDer(datab64)));
+      if (!signedData.certificates) return { success: false, error: '', type: '', certs: [] };
+      const certs = certificatesOf(signedData).map(Certificate.convert);
+      logger.debug(
+        `parse(): ${certs.filter(({ isCA }) => isCA).length} of ${certs.length} are CA certificates`,
+      );
+      return { success: true, error: '', type: 'PKCS7', certs };
+    } catch (error) {
+      const text = Misc.getErrMsg(error);
+      logger.warn(`parse():Caught Exception:${text}`);
+      return { success: false, error: text, type: '', certs: [] };
+    }
+  }
+
+  /** The base64 of a bundle of these certificates in this order, each given as base64 DER or as PEM text. */
+  static generate(certificates: readonly string[]): string {
+    const signedData = new pkijs.SignedData({
+      version: 1,
+      encapContentInfo: new pkijs.EncapsulatedContentInfo({ eContentType: pkijs.ContentInfo.DATA }),
+      certificates: certificates.map((text) =>
+        pkijs.Certificate.fromBER(Misc.base64ToUint8Array(removeHeader(text))),
+      ),
+    });
+    const contentInfo = new pkijs.ContentInfo({
+      contentType: pkijs.ContentInfo.SIGNED_DATA,
+      content: signedData.toSchema(),
+    });
+    return Misc.arrayBufferToBase64(contentInfo.toSchema().toBER());
+  }
+}
+
+function toDer(datab64: string): Uint8Array<ArrayBuffer> {
+  const bytes = Misc.base64ToUint8Array(removeHeader(datab64));
+  if (!Misc.isAscii(bytes)) return bytes;
+  const text = Buffer.from(bytes).toString('latin1');
+  return text.includes('----BEGIN PKCS7-----') ? Misc.base64ToUint8Array(removeHeader(text)) : bytes;
+}

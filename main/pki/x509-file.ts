@@ -1,0 +1,20 @@
+import * as pkijs from 'pkijs';
+import { Misc } from '../core/misc';
+import { decodePEM } from './pem';
+
+/**
+ * The certificates in a file, given as base64 of its bytes: a PEM text, the base64 of one DER certificate as
+ * text, or one DER certificate. Fails when any of them is damaged.
+ */
+export function readX509File(datab64: string): pkijs.Certificate[] {
+  return certificateBytes(Misc.base64ToUint8Array(datab64)).map((der) =>
+    pkijs.Certificate.fromBER(new Uint8Array(der)),
+  );
+}
+
+function certificateBytes(file: Uint8Array): Uint8Array[] {
+  if (!Misc.isAscii(file)) return [file];
+  const text = Buffer.from(file).toString('latin1');
+  if (text.includes('----BEGIN CERTIFICATE-----')) return decodePEM(text, 'CERTIFICATE');
+  return [Misc.base64ToUint8Array(text)];
+}
