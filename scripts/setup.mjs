@@ -1,0 +1,76 @@
+import { execFileSync, spawnSync } from 'node:child_process';
+import { accessSync, constants, existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { delimiter, dirname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+
+/** What `npm start` and `npm test` need on a machine that has only Node.js and npm. */
+
+export const root = join(dirname(fileURLToPath(import.meta.url)), '..');
+
+/** Ends the command with one plain line. */
+export function giveUp(message) {
+  console.error(message);
+  process.exit(1);
+}
+
+/** Installs the packages when the lock file has changed since the last installation here. */
+export function ensurePackages() {
+  const lock = readFileSync(join(root, 'package-lock.json'), 'utf8');
+  const stamp = join(root, 'node_modules', '.installed-lock');
+  if (existsSync(stamp) && readFileSync(stamp, 'utf8') === lock) return;
+  console.log('Installing packages…');
+  const { status } = spawnSync('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'], {
+    cwd: root,
+    stdio: ['ignore', 'inherit', 'inherit'],
+    shell: process.platform === 'win32',
+  });
+  if (status !== 0) giveUp('The packages could not be installed: see the lines of npm above.');
+  writeFileSync(stamp, lock);
+}
+
+function isOnPath(program) {
+  return (process.env.PATH ?? '').split(delimiter).some((folder) => {
+    try {
+      accessSync(join(folder, program), constants.X_OK);
+      return true;
+    } catch {
+      return false;
+    }
+  });
+}
+
+/**
+ * Makes sure of programs that npm can't bring. `wanted` maps each Debian package to the file or program that
+ * shows it is there. As root on Debian the missing ones are installed; elsewhere the user is told.
+ */
+export function ensurePrograms(wanted) {
+  const missing = Object.entries(wanted)
+    .filter(([, sign]) => !(sign.startsWith('/') ? existsSync(sign) : isOnPath(sign)))
+    .map(([name]) => name);
+  if (missing.length === 0) return;
+  const canInstall = process.platform === 'linux' && process.getuid?.() === 0 && isOnPath('apt-get');
+  if (!canInstall) giveUp(`Missing on this machine: ${missing.join(', ')}. Please install and try again.`);
+  console.log(`Installing ${missing.join(', ')}…`);
+  const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
+  try {
+    execFileSync('apt-get', ['update', '-q'], { env, stdio: 'ignore' });
+    execFileSync('apt-get', ['install', '-y', '-q', '--no-install-recommends', ...missing], {
+      env,
+      stdio: 'pipe',
+    });
+  } catch (error) {
+    giveUp(`apt-get could not install ${missing.join(', ')}: ${error.stderr ?? error.message}`);
+  }
+}
+
+/** Runs one of the project's own tools; ends the command when the tool fails. */
+export function run(title, args, options = {}) {
+  const { status } = spawnSync(process.execPath, args, { cwd: root, stdio: 'inherit', ...options });
+  if (status !== 0) giveUp(`${title} failed.`);
+}
+
+export const bin = {
+  tsc: join(root, 'node_modules/typescript/bin/tsc'),
+  biome: join(root, 'node_modules/@biomejs/biome/bin/biome'),
+  vitest: join(root, 'node_modules/vitest/vitest.mjs'),
+};

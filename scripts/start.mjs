@@ -1,0 +1,28 @@
+import { spawn } from 'node:child_process';
+import { constants } from 'node:os';
+import { delimiter, join } from 'node:path';
+import { ensurePackages, ensurePrograms, giveUp, root, run } from './setup.mjs';
+
+/** `npm start`: sets the machine up, builds and starts the program as a development run. */
+ensurePackages();
+const env = { NODE_ENV: 'development', ...process.env };
+if (process.platform === 'linux') {
+  ensurePrograms({ chromium: 'chromium', 'xdg-utils': 'xdg-open' });
+  if (!env.DISPLAY && !env.WAYLAND_DISPLAY) {
+    giveUp(
+      'No display: start this in a graphical session, or set DISPLAY (for example: xvfb-run npm start).',
+    );
+  }
+  // Linux stands in for macOS: the program then runs its real roads, with the tools that macOS would have.
+  env.HKW_PLATFORM ??= 'mac';
+  env.PATH = [join(root, 'testbed/mac-tools'), env.PATH].join(delimiter);
+}
+run('The build', ['scripts/build.mjs']);
+
+const program = spawn(process.execPath, ['dist/main/main.js', ...process.argv.slice(2)], {
+  cwd: root,
+  stdio: 'inherit',
+  env,
+});
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => program.kill(signal));
+program.on('exit', (code, signal) => process.exit(code ?? 128 + constants.signals[signal]));
