@@ -9,18 +9,63 @@ export interface ModuleLogger {
   isSillyEnabled(): boolean;
 }
 
+/** Most severe first. A logger writes the lines of its level and of those before it. */
+export const LOG_LEVELS = ['error', 'warn', 'info', 'http', 'verbose', 'debug', 'silly'] as const;
+
+export type LogLevel = (typeof LOG_LEVELS)[number];
+
+/** Where the lines of all modules go. Its level is the only one there is. */
+export interface LogTarget {
+  level: string;
+  write(level: LogLevel, moduleName: string, message: string): void;
+}
+
+/** Serves until `startLogging` has read the settings, and in tests. */
+function consoleTarget(): LogTarget {
+  return {
+    level: 'warn',
+    write(level, moduleName, message) {
+      if (LOG_LEVELS.indexOf(level) > LOG_LEVELS.indexOf(this.level as LogLevel)) return;
+      console.log(`[${level}] ${moduleName}.${message}`);
+    },
+  };
+}
+
+/**
+ * Modules ask for their logger while they load, before there are any settings. So this file imports nothing,
+ * and the loggers find their target at each line.
+ */
 export class Logger {
+  private static instance: Logger | undefined;
+  private target = consoleTarget();
+
+  static getInstance(): Logger {
+    Logger.instance ??= new Logger();
+    return Logger.instance;
+  }
+
   static getLogger(name: string): ModuleLogger {
-    const write = (level: string) => (message: string) => {
-      if (level === 'error' || level === 'warn') console.log(`[${level}] ${name}.${message}`);
-    };
+    return Logger.getInstance().doGetLogger(name);
+  }
+
+  /** Holds for every module at once. */
+  static setLogLevel(newLevel: string): void {
+    Logger.getInstance().target.level = newLevel;
+  }
+
+  setTarget(target: LogTarget): void {
+    this.target = target;
+  }
+
+  doGetLogger(name: string): ModuleLogger {
+    const write = (level: LogLevel) => (message: string) => this.target.write(level, name, message);
     return {
       error: write('error'),
       warn: write('warn'),
       info: write('info'),
       debug: write('debug'),
       silly: write('silly'),
-      isSillyEnabled: () => false,
+      isSillyEnabled: () => this.target.level === 'silly',
     };
   }
 }
