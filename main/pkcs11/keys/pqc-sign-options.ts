@@ -1,8 +1,5 @@
 import { CKH } from '../../../platform/cryptoki/constants';
-
-/** The longest signing context of FIPS 204 and FIPS 205, in bytes. */
-export const MAX_PQC_CONTEXT_LEN = 255;
-export const BASE64_RE = /^[A-Za-z0-9+/]*={0,2}$/;
+import { BASE64_RE, MAX_PQC_CONTEXT_LEN } from '../params';
 
 export interface PqcSignOptions {
   hashAlgo?: string;
