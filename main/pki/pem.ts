@@ -14,7 +14,7 @@ const ARMOUR_LABELS = [
 const LINE_LENGTH = 64;
 
 /** The bytes of every block whose label matches the pattern `tag`, in the order of the text. */
-export function decodePEM(pem: string, tag = '[A-Z0-9 ]+'): Uint8Array[] {
+export function decodePEM(pem: string, tag = '[A-Z0-9 ]+'): Uint8Array<ArrayBuffer>[] {
   const block = new RegExp(`-----BEGIN (?:${tag})-----([A-Za-z0-9+/=\\r\\n]+)-----END (?:${tag})-----`, 'g');
   return Array.from(pem.matchAll(block), ([, body]) => Misc.base64ToUint8Array(body!.replace(/[\r\n]/g, '')));
 }
@@ -58,7 +58,7 @@ export function csr2pem(base64: string): string {
   return frame('CERTIFICATE REQUEST', base64);
 }
 
-export function pemToDer(pem: string): Uint8Array {
+export function pemToDer(pem: string): Uint8Array<ArrayBuffer> {
   const body = pem.replace(/-----BEGIN [^-]*-----/, '').replace(/-----END [^-]*-----/, '');
   return Misc.base64ToUint8Array(body.replace(/\s/g, ''));
 }

@@ -7,12 +7,10 @@ import { decodePEM } from './pem';
  * text, or one DER certificate. Fails when any of them is damaged.
  */
 export function readX509File(datab64: string): pkijs.Certificate[] {
-  return certificateBytes(Misc.base64ToUint8Array(datab64)).map((der) =>
-    pkijs.Certificate.fromBER(new Uint8Array(der)),
-  );
+  return certificateBytes(Misc.base64ToUint8Array(datab64)).map((der) => pkijs.Certificate.fromBER(der));
 }
 
-function certificateBytes(file: Uint8Array): Uint8Array[] {
+function certificateBytes(file: Uint8Array<ArrayBuffer>): Uint8Array<ArrayBuffer>[] {
   if (!Misc.isAscii(file)) return [file];
   const text = Buffer.from(file).toString('latin1');
   if (text.includes('----BEGIN CERTIFICATE-----')) return decodePEM(text, 'CERTIFICATE');
