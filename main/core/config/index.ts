@@ -1,0 +1,1 @@
+export { ConfigManager, getConfig, getPartial, getProxySettings } from './config-manager';

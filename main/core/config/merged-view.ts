@@ -1,0 +1,92 @@
+import type { Configuration, KeyStoreSetting, ServiceConfig } from '../../../common/configuration';
+import { isRecord } from './watched-settings';
+
+/** The administrator's file as it may be written: any JSON object. */
+export type Overlay = Record<string, unknown>;
+
+/** Lays the administrator's overlay over the stored settings and marks where each value comes from. */
+export function mergedView(config: Configuration, overlay: Overlay | undefined): Configuration {
+  markSources(config);
+  if (!overlay) return config;
+  if (Array.isArray(overlay.signIn)) {
+    config.signIn = overlay.signIn
+      .filter(isRecord)
+      .map((entry) => ({ ...entry, source: 'extra-conf' })) as Configuration['signIn'];
+  }
+  if (isRecord(overlay.setting)) mergeSetting(config.setting, overlay.setting);
+  if (Array.isArray(overlay.services) && Array.isArray(config.services)) {
+    mergeServices(config.services, overlay.services.filter(isRecord));
+  }
+  if (Array.isArray(overlay.keystores) && Array.isArray(config.keystores)) {
+    mergeKeyStores(config.keystores, overlay.keystores.filter(isRecord));
+  }
+  return config;
+}
+
+function markSources(config: Configuration): void {
+  config.setting ??= {} as Configuration['setting'];
+  config.setting.autoUpdateSource = 'config';
+  if (isRecord(config.setting.proxySettings)) config.setting.proxySettings.source = 'config';
+  if (Array.isArray(config.services)) {
+    for (const service of config.services) {
+      service.source = 'config';
+      if (isRecord(service.setting)) service.setting.source = 'config';
+    }
+  }
+  if (Array.isArray(config.keystores)) for (const keyStore of config.keystores) keyStore.source = 'config';
+}
+
+function mergeSetting(setting: Configuration['setting'], overlay: Overlay): void {
+  if ('autoUpdate' in overlay) {
+    setting.autoUpdate = overlay.autoUpdate as boolean;
+    setting.autoUpdateSource = 'extra-conf';
+  }
+  if ('blockUpdate' in overlay) {
+    setting.blockUpdate = overlay.blockUpdate as boolean;
+    if (overlay.blockUpdate) {
+      setting.autoUpdate = false;
+      setting.autoUpdateSource = 'extra-conf';
+    }
+  }
+  if (isRecord(overlay.hvTlsClient)) {
+    setting.hvTlsClient = overlay.hvTlsClient;
+    if ('timeoutSec' in overlay.hvTlsClient) setting.hvTlsClient.source = 'extra-conf';
+  }
+  if (isRecord(overlay.proxySettings)) {
+    setting.proxySettings = {
+      ...(overlay.proxySettings as unknown as Configuration['setting']['proxySettings']),
+      source: 'extra-conf',
+    };
+  }
+}
+
+/** Two values can be overlaid. A `setting` without the value clears the stored one. */
+const SERVICE_VALUES = [
+  ['PostScriptService', 'msTimeout'],
+  ['CertMgmtService', 'notifyAfterEnrollRenewRetryCount'],
+] as const;
+
+function mergeServices(services: ServiceConfig[], overlay: Overlay[]): void {
+  for (const [name, key] of SERVICE_VALUES) {
+    const setting = services.find((entry) => entry.name === name)?.setting;
+    const overlaid = overlay.find((entry) => entry.name === name)?.setting;
+    if (!isRecord(setting) || !isRecord(overlaid)) continue;
+    if (key in overlaid) setting[key] = overlaid[key] as number;
+    else delete setting[key];
+  }
+}
+
+function mergeKeyStores(keyStores: KeyStoreSetting[], overlay: Overlay[]): void {
+  for (const entry of overlay) {
+    const stored = keyStores.find(({ id }) => id === entry.id);
+    if (!stored) {
+      keyStores.push({ ...(entry as unknown as KeyStoreSetting), source: 'extra-conf' });
+      continue;
+    }
+    if ('enable' in entry) {
+      stored.enable = entry.enable as boolean;
+      stored.source = 'extra-conf';
+    }
+    if ('loginSessionValidity' in entry) stored.loginSessionValidity = entry.loginSessionValidity as number;
+  }
+}

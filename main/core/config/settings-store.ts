@@ -1,0 +1,89 @@
+import { isDeepStrictEqual } from 'node:util';
+import { compare, gt, lte, valid } from 'semver';
+import type { ModuleLogger } from '../logger';
+import { writeWholeFile } from '../whole-file';
+import { isRecord, WatchedSettings } from './watched-settings';
+
+/** Brings the settings of an older version to its own. */
+export type Migration<T> = (settings: T) => void;
+
+export interface MigrationContext {
+  fromVersion: string;
+  toVersion: string;
+}
+
+export interface Migrations<T> {
+  steps: Record<string, Migration<T>>;
+  /** Steps above the program's version wait for a later one. */
+  programVersion: string;
+  beforeEach(settings: T, context: MigrationContext): void;
+}
+
+const UNVERSIONED = '0.0.0';
+
+/** The member of the file that records the last migration. */
+const INTERNAL = '__internal__';
+
+/** The program's own settings file. */
+export class SettingsStore<T extends object> extends WatchedSettings<T> {
+  private version: string;
+
+  constructor(folder: string, name: string, log: () => ModuleLogger, migrations: Migrations<T>) {
+    super(folder, name, log);
+    this.version = recordedVersion(this.content);
+    this.migrate(migrations);
+  }
+
+  override read(): T {
+    const { [INTERNAL]: _, ...settings } = super.read() as Record<string, unknown>;
+    return settings as T;
+  }
+
+  /** Writes what the edit changes, and tells the listeners before it returns. */
+  change(edit: (settings: T) => void): void {
+    // An edit by hand of the last moment must not be written over.
+    this.refresh();
+    const settings = this.read();
+    edit(settings);
+    if (isDeepStrictEqual(settings, this.read())) return;
+    this.replace(this.write(settings));
+  }
+
+  /** A file deleted while the program runs comes back with the next change. */
+  protected override absent(): T {
+    return this.content ?? super.absent();
+  }
+
+  /** Gives the content as the file now holds it. */
+  private write(settings: T): T {
+    const stored = { ...settings, [INTERNAL]: { migrations: { version: this.version } } };
+    const text = JSON.stringify(stored, undefined, 2);
+    writeWholeFile(this.file, `${text}\n`);
+    return JSON.parse(text);
+  }
+
+  /** What a failing step did before its error stays, and so do the steps before it. */
+  private migrate({ steps, programVersion, beforeEach }: Migrations<T>): void {
+    const due = Object.keys(steps)
+      .filter((version) => gt(version, this.version) && lte(version, programVersion))
+      .sort(compare);
+    if (due.length === 0) return;
+    const settings = this.read();
+    try {
+      for (const version of due) {
+        beforeEach(settings, { fromVersion: this.version, toVersion: version });
+        steps[version]!(settings);
+        this.version = version;
+      }
+    } finally {
+      this.content = this.write(settings);
+    }
+  }
+}
+
+function recordedVersion(content: object): string {
+  const internal = (content as Record<string, unknown>)[INTERNAL];
+  const migrations = isRecord(internal) ? internal.migrations : undefined;
+  const version = isRecord(migrations) ? migrations.version : undefined;
+  return (typeof version === 'string' && valid(version)) || UNVERSIONED;
+}

@@ -1,0 +1,124 @@
+import { isDeepStrictEqual } from 'node:util';
+import type { Configuration, ConfigurationUpdate, ProxySettings } from '../../../common/configuration';
+import { isValidPort, isValidServer, isValidURL } from '../../../common/validators';
+import { t } from '../../locales';
+import { Logger, type ModuleLogger } from '../logger';
+import { Misc } from '../misc';
+import { encryptPassword } from './proxy-password';
+
+export interface UpdateContext {
+  /** The merged view with the proxy password in plain text. */
+  current: Configuration;
+  change(edit: (settings: Configuration) => void): void;
+  getSystemUID(): string;
+  log: ModuleLogger;
+}
+
+/**
+ * Stores what differs from the current configuration, part by part. A part that is absent stays as it is. When
+ * one part is refused, those before it stay stored.
+ */
+export function applyUpdate(update: ConfigurationUpdate, context: UpdateContext): void {
+  const { current, change, log } = context;
+  const { setting = {} } = update;
+  const changed = (name: string, now: unknown, wanted: unknown) =>
+    wanted !== undefined && canUpdate(name, now, wanted, log);
+
+  const { autoUpdate, diagnosis, locale } = setting;
+  if (changed('setting.autoUpdate', current.setting.autoUpdate, autoUpdate)) {
+    if (current.setting.autoUpdateSource !== 'config' && setting.autoUpdateSource !== 'config') {
+      throw new Error('update(): Cannot update autoUpdate as source is not config');
+    }
+    change((config) => {
+      config.setting.autoUpdate = autoUpdate!;
+    });
+    log.info(`update():Updated autoUpdate to ${autoUpdate}`);
+  }
+
+  if (changed('setting.diagnosis', current.setting.diagnosis, diagnosis)) {
+    change((config) => {
+      config.setting.diagnosis = diagnosis!;
+    });
+    log.info(`update():Updated diagnosis to ${diagnosis}`);
+  }
+
+  if (changed('setting.proxySettings', current.setting.proxySettings, setting.proxySettings)) {
+    const stored = storedProxySettings(setting.proxySettings!, context.getSystemUID);
+    change((config) => {
+      config.setting.proxySettings = stored;
+    });
+    log.info('update():Updated proxySettings');
+  }
+
+  if (locale && locale !== current.setting.locale) {
+    change((config) => {
+      config.setting.locale = locale;
+    });
+    log.info(`update():Updated locale to ${locale}`);
+  }
+
+  const level = update.logger?.format?.level;
+  if (level && level !== current.logger.format.level) {
+    change((config) => {
+      config.logger.format.level = level;
+    });
+    Logger.setLogLevel(level);
+    log.info(`update():Updated logger level to ${level}`);
+  }
+
+  const { keystores } = update;
+  if (keystores) {
+    log.info(`update():New keystores = ${Misc.maskJson(keystores, 'pin')}`);
+    if (changed('keystores', current.keystores, keystores)) {
+      change((config) => {
+        config.keystores = keystores;
+      });
+    }
+  }
+}
+
+/** Whether there is something to store. Throws for a value that the administrator has set. */
+export function canUpdate(name: string, orgObj: unknown, newObj: unknown, log: ModuleLogger): boolean {
+  log.debug(`canUpdate():name = ${name}`);
+  if (isDeepStrictEqual(orgObj, newObj)) return false;
+  const source = sourceOf(orgObj);
+  if (source && (source !== 'config' || sourceOf(newObj) !== 'config')) {
+    throw new Error(`Cannot update ${name} as source is not config`);
+  }
+  return true;
+}
+
+/** The fields of the proxy kinds that aren't chosen become empty. */
+export function filterByProxyType(proxySettings: ProxySettings): ProxySettings {
+  const { type, customProxy } = proxySettings;
+  if (type !== 'custom') return proxySettings;
+  const unused = customProxy.type === 'pac' ? { server: '', port: '' } : { pacFileURL: '' };
+  return { ...proxySettings, customProxy: { ...customProxy, ...unused } };
+}
+
+function sourceOf(value: unknown): unknown {
+  return (value as { source?: unknown } | null | undefined)?.source;
+}
+
+function storedProxySettings(submitted: ProxySettings, getSystemUID: () => string): ProxySettings {
+  if (submitted.type === 'custom') assertCustomProxy(submitted.customProxy);
+  const { source: _, ...record } = submitted;
+  // A pass key belongs to exported settings: kept here it would hide the password for good.
+  const { passKey, ...authInfo } = submitted.authInfo;
+  if (authInfo.type !== 'none' && authInfo.password) {
+    authInfo.password = encryptPassword(authInfo, getSystemUID());
+  } else {
+    authInfo.userName = '';
+    authInfo.password = '';
+  }
+  return filterByProxyType({ ...record, authInfo });
+}
+
+function assertCustomProxy({ type, server, port, pacFileURL }: ProxySettings['customProxy']): void {
+  if (type === 'pac') {
+    if (!isValidURL(pacFileURL)) throw new Error(t('error.proxy.invalid-pac-url'));
+    return;
+  }
+  if (!isValidServer(server)) throw new Error(t('error.proxy.invalid-server'));
+  if (!isValidPort(port)) throw new Error(t('error.proxy.invalid-port'));
+}

@@ -1,0 +1,103 @@
+import { type FSWatcher, readFileSync, watch } from 'node:fs';
+import { basename, dirname, join } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
+import type { ModuleLogger } from '../logger';
+
+/** An editor empties a file before it writes it: reading a moment later mostly finds it whole. */
+const SETTLE_MS = 100;
+
+export function isRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === 'object' && value !== null && !Array.isArray(value);
+}
+
+/** A JSON file with one object, read at the start and again whenever someone edits it. Never written here. */
+export class WatchedSettings<T extends object> {
+  readonly file: string;
+  protected content: T;
+  private readonly listeners: ((next: T, previous: T) => void)[] = [];
+  private watcher?: FSWatcher;
+  private timer?: NodeJS.Timeout;
+
+  /** Throws when the file is there but can't be read. */
+  constructor(
+    folder: string,
+    name: string,
+    protected readonly log: () => ModuleLogger,
+  ) {
+    this.file = join(folder, `${name}.json`);
+    this.content = this.load() ?? this.absent();
+    this.watch();
+  }
+
+  /** A deep copy: nobody holds the stored objects. */
+  read(): T {
+    return structuredClone(this.content);
+  }
+
+  onDidAnyChange(listener: (next: T, previous: T) => void): void {
+    this.listeners.push(listener);
+  }
+
+  close(): void {
+    clearTimeout(this.timer);
+    this.watcher?.close();
+  }
+
+  /** What holds while there is no file. */
+  protected absent(): T {
+    return {} as T;
+  }
+
+  /** Nothing when there is no file. */
+  protected load(): T | undefined {
+    let text: string;
+    try {
+      text = readFileSync(this.file, 'utf8');
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code === 'ENOENT') return undefined;
+      throw error;
+    }
+    // Windows editors like to put a byte order mark first.
+    const parsed: unknown = JSON.parse(text.replace(/^\uFEFF/, ''));
+    if (!isRecord(parsed)) throw new Error(`${basename(this.file)} doesn't hold a JSON object`);
+    return parsed as T;
+  }
+
+  /** Takes over an edit from outside. While the file is unreadable, the last readable content holds. */
+  protected refresh(): void {
+    let next: T;
+    try {
+      next = this.load() ?? this.absent();
+    } catch (error) {
+      this.log().warn(`refresh():${this.file} can't be read, keeping the settings as they are: ${error}`);
+      return;
+    }
+    this.replace(next);
+  }
+
+  protected replace(next: T): void {
+    if (isDeepStrictEqual(next, this.content)) return;
+    const previous = this.content;
+    this.content = next;
+    for (const listener of this.listeners) listener(structuredClone(next), structuredClone(previous));
+  }
+
+  /** The folder is watched, not the file: that may be absent, or replaced by another one. */
+  private watch(): void {
+    const failed = (error: unknown) => {
+      this.log().warn(`watch():changes of ${this.file} by hand count from the next start on: ${error}`);
+    };
+    try {
+      this.watcher = watch(dirname(this.file), { persistent: false }, (_, name) => {
+        if (name !== null && name !== basename(this.file)) return;
+        this.timer ??= setTimeout(() => {
+          this.timer = undefined;
+          this.refresh();
+        }, SETTLE_MS).unref();
+      });
+      this.watcher.on('error', failed);
+    } catch (error) {
+      failed(error);
+    }
+  }
+}
