@@ -1,0 +1,160 @@
+import { createCipheriv, createDecipheriv, createHash, randomBytes } from 'node:crypto';
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { sep } from 'node:path';
+import { CACHE_KEY_PREFIX } from './build-settings';
+import { CACHE_DIR } from './context-utils';
+import { Logger } from './logger';
+import { Misc } from './misc';
+
+const log = Logger.getLogger('BaseCache');
+
+const CIPHER = 'aes-256-cbc';
+const IV_LENGTH = 16;
+
+export interface CachedItem {
+  id: string;
+  /** Base64 of the object's JSON text. */
+  data: string;
+  /** Milliseconds since 1970, when the item was stored. */
+  date: number;
+}
+
+export type Cached<T> = T & { cachedDate: Date };
+
+/** Records that survive a restart in an encrypted file of their own. Only `save` writes it. */
+export class BaseCache<T extends object = Record<string, unknown>> {
+  private readonly path: string;
+  private readonly prekey: string;
+  private cachedItems = new Map<string, CachedItem>();
+  private loaded = false;
+
+  /** @param msTtl after which an item is dropped; 0 or less keeps it for ever */
+  constructor(
+    private readonly label: string,
+    private readonly msTtl = -1,
+  ) {
+    this.path = `${CACHE_DIR}${sep}${label}`;
+    this.prekey = CACHE_KEY_PREFIX + this.path;
+  }
+
+  getLabel(): string {
+    return this.label;
+  }
+
+  size(): number {
+    this.clean();
+    return this.cachedItems.size;
+  }
+
+  getIds(): string[] {
+    this.clean();
+    return [...this.cachedItems.keys()];
+  }
+
+  get(id: string): Cached<T> | null {
+    this.clean();
+    const item = this.cachedItems.get(id);
+    return item ? parseItem<T>(item) : null;
+  }
+
+  getAll(): Cached<T>[] {
+    this.clean();
+    return [...this.cachedItems.values()].map((item) => parseItem<T>(item));
+  }
+
+  set(id: string, object: T): void {
+    this.clean();
+    const data = Buffer.from(JSON.stringify(object)).toString('base64');
+    this.cachedItems.set(id, { id, data, date: Date.now() });
+  }
+
+  remove(id: string): void {
+    this.clean();
+    this.cachedItems.delete(id);
+  }
+
+  removeAll(): void {
+    this.load();
+    this.cachedItems.clear();
+  }
+
+  isExpired(id: string): boolean {
+    const item = this.cachedItems.get(id);
+    return this.msTtl > 0 && item !== undefined && Date.now() > item.date + this.msTtl;
+  }
+
+  /** Reads the file once. Whatever becomes of that, the memory holds from then on. */
+  load(): void {
+    if (this.loaded) return;
+    this.loaded = true;
+    try {
+      if (!existsSync(this.path) || statSync(this.path).size === 0) return;
+      if (this.decrypt(readFileSync(this.path, 'utf8'))) {
+        this.clean();
+      } else {
+        log.warn(`load():[${this.label}] decrypt() failed, removing the garbage cache file now.`);
+        rmSync(this.path);
+      }
+    } catch (error) {
+      log.error(`load():[${this.label}]caught exception = ${Misc.getErrMsg(error)}`);
+      log.error(`load():[${this.label}]Failed to load the cache, will only work on-memory`);
+    }
+  }
+
+  clean(): void {
+    this.load();
+    for (const id of this.cachedItems.keys()) {
+      if (!this.isExpired(id)) continue;
+      log.debug(`clean():[${this.label}]remove cache = ${id}`);
+      this.cachedItems.delete(id);
+    }
+  }
+
+  encrypt(text: string): string {
+    const iv = randomBytes(IV_LENGTH);
+    const cipher = createCipheriv(CIPHER, this.key(), iv);
+    const encrypted = Buffer.concat([cipher.update(text, 'utf8'), cipher.final()]);
+    return `${iv.toString('base64')}|${encrypted.toString('base64')}`;
+  }
+
+  /** Replaces the items by those of a file's text. False leaves them as they were. */
+  decrypt(text: string): boolean {
+    const parts = text.split('|').map((part) => Buffer.from(part, 'base64'));
+    const [iv, encrypted] = parts;
+    if (parts.length !== 2 || !iv || !encrypted) return false;
+    try {
+      const decipher = createDecipheriv(CIPHER, this.key(), iv);
+      const json = Buffer.concat([decipher.update(encrypted), decipher.final()]).toString();
+      this.cachedItems = new Map(Object.entries(JSON.parse(json) as Record<string, CachedItem>));
+      return true;
+    } catch (error) {
+      log.error(`decrypt():[${this.label}] caught exception = ${Misc.getErrMsg(error)}`);
+      return false;
+    }
+  }
+
+  save(): boolean {
+    this.clean();
+    try {
+      mkdirSync(CACHE_DIR, { recursive: true });
+      const part = `${this.path}.tmp`;
+      writeFileSync(part, this.encrypt(JSON.stringify(Object.fromEntries(this.cachedItems))));
+      // A crash while writing must not cost the former content.
+      renameSync(part, this.path);
+      log.info(`save():[${this.label}]Cache saved successfully`);
+      return true;
+    } catch (error) {
+      log.error(`save():[${this.label}]caught exception = ${Misc.getErrMsg(error)}`);
+      log.error(`save():[${this.label}]Failed to save the cache, will only work on-memory`);
+      return false;
+    }
+  }
+
+  private key(): Buffer {
+    return createHash('sha256').update(this.prekey).digest();
+  }
+}
+
+function parseItem<T>({ data, date }: CachedItem): Cached<T> {
+  return { ...JSON.parse(Buffer.from(data, 'base64').toString()), cachedDate: new Date(date) };
+}
