@@ -1,0 +1,195 @@
+import { Collection } from './collection';
+import { CKU } from './constants';
+import { HandleObject } from './library-object';
+import { type MechanismType, toMechanismRecord } from './mechanism-record';
+import { type AttributeTemplate, Template, valueBytes } from './template';
+import { PrivateKeyObject, PublicKeyObject, SecretKeyObject, TokenObject } from './token-object';
+import type { Attribute, CkSessionInfo, Cryptoki, Handle } from './types';
+
+const HANDLES_PER_CALL = 256;
+
+class ObjectCollection extends Collection<TokenObject> {
+  constructor(
+    handles: Handle[],
+    private readonly session: Session,
+  ) {
+    super(handles, session.lib, TokenObject);
+  }
+
+  override items(index: number): TokenObject {
+    return new TokenObject(this.innerItems[index]!, this.session);
+  }
+}
+
+/** An open session on a slot. An operation starts when it is created and ends with `once`. */
+export class Session<Slot = unknown> extends HandleObject {
+  constructor(
+    handle: Handle,
+    readonly slot: Slot,
+    lib: Cryptoki,
+  ) {
+    super(handle, lib);
+  }
+
+  /** Without a PIN the token asks for it on its own pad. */
+  login(pin?: string, userType: CKU = CKU.USER): void {
+    this.lib.C_Login(this.handle, userType, pin);
+  }
+
+  logout(): void {
+    this.lib.C_Logout(this.handle);
+  }
+
+  close(): void {
+    this.lib.C_CloseSession(this.handle);
+  }
+
+  initPin(pin?: string): void {
+    this.lib.C_InitPIN(this.handle, pin);
+  }
+
+  setPin(oldPin?: string, newPin?: string): void {
+    this.lib.C_SetPIN(this.handle, oldPin, newPin);
+  }
+
+  getInfo(): CkSessionInfo {
+    return this.lib.C_GetSessionInfo(this.handle);
+  }
+
+  /** One of CKS. */
+  get state(): number {
+    return this.getInfo().state;
+  }
+
+  generateRandom(length: number): Buffer {
+    return this.lib.C_GenerateRandom(this.handle, length);
+  }
+
+  /**
+   * All objects that match, in the library's order. A handler gets them one by one and ends this with
+   * `false`. The search itself is over by then: a session admits no second one, and handlers look up other
+   * objects.
+   */
+  find(
+    template: AttributeTemplate = {},
+    handler?: (object: TokenObject) => unknown,
+  ): Collection<TokenObject> {
+    const found = new ObjectCollection(this.findHandles(template), this);
+    if (handler) {
+      for (const object of found) {
+        if (handler(object) === false) break;
+      }
+    }
+    return found;
+  }
+
+  create(template: AttributeTemplate): TokenObject {
+    return new TokenObject(this.lib.C_CreateObject(this.handle, this.encode(template)), this);
+  }
+
+  copy(object: HandleObject, template: AttributeTemplate): TokenObject {
+    const handle = this.lib.C_CopyObject(this.handle, object.handle, this.encode(template));
+    return new TokenObject(handle, this);
+  }
+
+  destroy(object: HandleObject): void {
+    this.lib.C_DestroyObject(this.handle, object.handle);
+  }
+
+  generateKey(mechanism: MechanismType, template: AttributeTemplate): SecretKeyObject {
+    const record = toMechanismRecord(mechanism);
+    return new SecretKeyObject(this.lib.C_GenerateKey(this.handle, record, this.encode(template)), this);
+  }
+
+  generateKeyPair(
+    mechanism: MechanismType,
+    publicTemplate: AttributeTemplate,
+    privateTemplate: AttributeTemplate,
+  ): { publicKey: PublicKeyObject; privateKey: PrivateKeyObject } {
+    const { publicKey, privateKey } = this.lib.C_GenerateKeyPair(
+      this.handle,
+      toMechanismRecord(mechanism),
+      this.encode(publicTemplate),
+      this.encode(privateTemplate),
+    );
+    return {
+      publicKey: new PublicKeyObject(publicKey, this),
+      privateKey: new PrivateKeyObject(privateKey, this),
+    };
+  }
+
+  unwrapKey(
+    mechanism: MechanismType,
+    key: HandleObject,
+    wrapped: Uint8Array,
+    template: AttributeTemplate,
+  ): TokenObject {
+    const record = toMechanismRecord(mechanism);
+    const handle = this.lib.C_UnwrapKey(this.handle, record, key.handle, wrapped, this.encode(template));
+    return new TokenObject(handle, this);
+  }
+
+  deriveKey(mechanism: MechanismType, key: HandleObject, template: AttributeTemplate): SecretKeyObject {
+    const record = toMechanismRecord(mechanism);
+    const handle = this.lib.C_DeriveKey(this.handle, record, key.handle, this.encode(template));
+    return new SecretKeyObject(handle, this);
+  }
+
+  createSign(mechanism: MechanismType, key: HandleObject) {
+    const { handle, lib } = this;
+    lib.C_SignInit(handle, toMechanismRecord(mechanism), key.handle);
+    return {
+      once: (data: Uint8Array) => lib.C_Sign(handle, data),
+      update: (data: Uint8Array) => lib.C_SignUpdate(handle, data),
+      final: () => lib.C_SignFinal(handle),
+    };
+  }
+
+  createVerify(mechanism: MechanismType, key: HandleObject) {
+    this.lib.C_VerifyInit(this.handle, toMechanismRecord(mechanism), key.handle);
+    return {
+      once: (data: Uint8Array, signature: Uint8Array) => this.lib.C_Verify(this.handle, data, signature),
+    };
+  }
+
+  createCipher(mechanism: MechanismType, key: HandleObject) {
+    this.lib.C_EncryptInit(this.handle, toMechanismRecord(mechanism), key.handle);
+    return { once: (data: Uint8Array) => this.lib.C_Encrypt(this.handle, data) };
+  }
+
+  createDecipher(mechanism: MechanismType, key: HandleObject) {
+    this.lib.C_DecryptInit(this.handle, toMechanismRecord(mechanism), key.handle);
+    return { once: (data: Uint8Array) => this.lib.C_Decrypt(this.handle, data) };
+  }
+
+  createDigest(mechanism: MechanismType) {
+    this.lib.C_DigestInit(this.handle, toMechanismRecord(mechanism));
+    return { once: (data: Uint8Array) => this.lib.C_Digest(this.handle, data) };
+  }
+
+  toJSON(): { handle: string } {
+    return { handle: this.handle.toString('hex') };
+  }
+
+  private findHandles(template: AttributeTemplate): Handle[] {
+    this.lib.C_FindObjectsInit(this.handle, this.encode(template));
+    try {
+      const handles: Handle[] = [];
+      for (;;) {
+        const next = this.lib.C_FindObjects(this.handle, HANDLES_PER_CALL);
+        if (next.length === 0) return handles;
+        handles.push(...next);
+      }
+    } finally {
+      this.lib.C_FindObjectsFinal(this.handle);
+    }
+  }
+
+  private encode(template: AttributeTemplate): Attribute[] {
+    const { ulongSize } = this.lib;
+    return Template.toPkcs11(template).map(({ type, value }) => ({
+      type,
+      value: valueBytes(value, ulongSize),
+    }));
+  }
+}
