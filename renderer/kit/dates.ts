@@ -1,16 +1,16 @@
-import type { DatePickerProps } from 'antd';
-import de from 'antd/es/date-picker/locale/de_DE';
-import en from 'antd/es/date-picker/locale/en_US';
-import es from 'antd/es/date-picker/locale/es_ES';
-import fr from 'antd/es/date-picker/locale/fr_FR';
-import it from 'antd/es/date-picker/locale/it_IT';
-import ja from 'antd/es/date-picker/locale/ja_JP';
-import ko from 'antd/es/date-picker/locale/ko_KR';
-import nl from 'antd/es/date-picker/locale/nl_NL';
-import pt from 'antd/es/date-picker/locale/pt_PT';
-import ru from 'antd/es/date-picker/locale/ru_RU';
-import zhCN from 'antd/es/date-picker/locale/zh_CN';
-import zhTW from 'antd/es/date-picker/locale/zh_TW';
+import type { Locale } from 'antd/es/locale';
+import de from 'antd/es/locale/de_DE';
+import en from 'antd/es/locale/en_US';
+import es from 'antd/es/locale/es_ES';
+import fr from 'antd/es/locale/fr_FR';
+import it from 'antd/es/locale/it_IT';
+import ja from 'antd/es/locale/ja_JP';
+import ko from 'antd/es/locale/ko_KR';
+import nl from 'antd/es/locale/nl_NL';
+import pt from 'antd/es/locale/pt_PT';
+import ru from 'antd/es/locale/ru_RU';
+import zhCN from 'antd/es/locale/zh_CN';
+import zhTW from 'antd/es/locale/zh_TW';
 import dayjs, { type Dayjs } from 'dayjs';
 import 'dayjs/locale/de';
 import 'dayjs/locale/es';
@@ -29,10 +29,8 @@ import type { DateRange } from './types';
 
 dayjs.extend(advancedFormat);
 
-export type PickerLocale = NonNullable<DatePickerProps['locale']>;
-
-/** The calendars' own texts. Month names follow the locale of the date library, loaded above. */
-export const locales: Record<KitLanguage, PickerLocale> = {
+/** The control kit's own texts. Its calendars take their month names from the date library's locales above. */
+export const controlLocales: Record<KitLanguage, Locale> = {
   en,
   de,
   es,
@@ -46,6 +44,12 @@ export const locales: Record<KitLanguage, PickerLocale> = {
   'zh-CN': zhCN,
   'zh-TW': zhTW,
 };
+
+export type PickerLocale = NonNullable<Locale['DatePicker']>;
+
+export const locales = Object.fromEntries(
+  Object.entries(controlLocales).map(([language, { DatePicker }]) => [language, DatePicker]),
+) as Record<KitLanguage, PickerLocale>;
 
 export const dateFormat = 'YYYY-MMM-DD';
 export const dateWithTimeFormat = 'YYYY-MMM-DD HH:mm:ss';

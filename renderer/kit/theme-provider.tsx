@@ -1,6 +1,7 @@
 import { ConfigProvider } from 'antd';
 import type { ReactNode } from 'react';
-import { t } from './i18n';
+import { controlLocales } from './dates';
+import { resolvedLanguage, t } from './i18n';
 import { antdTheme } from './theme';
 
 const motion = !matchMedia('(prefers-reduced-motion: reduce)').matches;
@@ -11,7 +12,7 @@ const renderEmpty = () => <div className="kit-empty">{t('common.noData', 'No Dat
 /** Gives the kit's look to controls of the control kit. */
 export function ThemeProvider({ children }: { children?: ReactNode }) {
   return (
-    <ConfigProvider theme={theme} renderEmpty={renderEmpty}>
+    <ConfigProvider theme={theme} locale={controlLocales[resolvedLanguage]} renderEmpty={renderEmpty}>
       {children}
     </ConfigProvider>
   );

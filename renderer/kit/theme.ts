@@ -16,6 +16,7 @@ export const tokens = {
     hover: '#eef2f7',
     disabled: '#edf0f3',
     shade: '#27323f',
+    halo: 'rgb(27 95 173 / 25%)',
     blue: '#1b5fad',
     'blue-dark': '#154b8a',
     'blue-pale': '#e8f0fa',
@@ -42,6 +43,8 @@ export const tokens = {
     low: '0 1px 2px rgb(29 39 51 / 8%)',
     high: '0 6px 20px rgb(29 39 51 / 16%)',
   },
+  /** What lies above what: drop-downs and calendars open above dialogs, short messages above everything. */
+  layer: { dialog: '1000', popup: '1050', toast: '1100' },
   height: { field: '35px', button: '40px', 'button-small': '30px' },
 } as const;
 
@@ -86,6 +89,9 @@ export const antdTheme: ThemeConfig = {
     colorBgSpotlight: color.shade,
     controlItemBgHover: color.hover,
     controlItemBgActive: color['blue-pale'],
+    controlOutline: color.halo,
+    controlOutlineWidth: 3,
+    zIndexPopupBase: px(tokens.layer.popup),
     controlHeight: px(tokens.height.field),
     borderRadius: px(tokens.radius.base),
     borderRadiusLG: px(tokens.radius.large),
