@@ -5,7 +5,9 @@ import {
   CKH,
   CKP,
   CKR,
+  CKS,
   CKU,
+  EcKdf,
   KeyType,
   MechanismEnum,
   MechanismFlag,
@@ -222,6 +224,36 @@ export function describeCryptoki(name: string, load: () => Cryptoki): void {
       expect(crypto.verify('sha256', DATA, publicKey, signature)).toBe(true);
     });
 
+    it('derives the secret that two EC keys share', (context) => {
+      need(context, 'ECDH1_DERIVE', MechanismFlag.DERIVE);
+      const { publicKey, privateKey } = session.generateKeyPair(
+        'EC_KEY_PAIR_GEN',
+        { paramsEC: P256, token: false },
+        { token: false, private: true, derive: true },
+      );
+      const peer = crypto.createECDH('prime256v1');
+      const publicData = Buffer.concat([Buffer.from('0441', 'hex'), peer.generateKeys()]);
+      const secret = session.deriveKey(
+        { name: 'ECDH1_DERIVE', params: asParams({ type: MechParams.EcDH, kdf: EcKdf.NULL, publicData }) },
+        privateKey,
+        {
+          class: ObjectClass.SECRET_KEY,
+          keyType: KeyType.GENERIC_SECRET,
+          token: false,
+          sensitive: false,
+          extractable: true,
+          valueLen: 32,
+        },
+      );
+      const point = publicKey.getAttribute('pointEC').subarray(2);
+      expect(secret.getAttribute('value')).toEqual(peer.computeSecret(point));
+    });
+
+    it('hashes, and gives random bytes', () => {
+      expect(session.createDigest('sha256').once(DATA)).toEqual(sha256(DATA));
+      expect(session.generateRandom(32)).not.toEqual(session.generateRandom(32));
+    });
+
     it('finds objects by their attributes, more than one call can give', () => {
       const created = Array.from({ length: 300 }, (_, index) =>
         session.create({ ...dataObject('many'), objectId: Buffer.from([index >> 8, index & 0xff]) }),
@@ -264,6 +296,8 @@ export function describeCryptoki(name: string, load: () => Cryptoki): void {
       });
       object.setAttribute('label', 'other');
       expect(object.getAttribute('label')).toBe('other');
+      const copy = session.copy(object, { label: 'copy' });
+      expect(copy.getAttributes(['label', 'valueLen'])).toEqual({ label: 'copy', valueLen: 16 });
     });
 
     it('withholds the secrets of a key', () => {
@@ -279,7 +313,9 @@ export function describeCryptoki(name: string, load: () => Cryptoki): void {
 
     it('shows private objects only after login, and admits only the right PIN', () => {
       session.create({ ...dataObject('hidden'), token: true, private: true });
+      expect(session.state).toBe(CKS.RW_USER_FUNCTIONS);
       session.logout();
+      expect(session.state).toBe(CKS.RW_PUBLIC_SESSION);
       expect(session.find({ label: 'hidden' }).length).toBe(0);
       expect(failure(() => session.login('wrong PIN'))).toMatchObject({
         code: CKR.PIN_INCORRECT,

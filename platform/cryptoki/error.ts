@@ -16,6 +16,11 @@ export class Pkcs11Error extends Error {
     super(`${returnValueName(code)} raised by ${method}`);
   }
 
+  /** Libraries written in JavaScript are bundled apart and throw their own copy of this class. */
+  static override [Symbol.hasInstance](value: unknown): boolean {
+    return value instanceof Error && value.name === 'Pkcs11Error';
+  }
+
   /** The windows get errors as JSON, and `message` of an error is not enumerable. */
   toJSON(): { name: string; message: string; code: number; method: string } {
     return { name: this.name, message: this.message, code: this.code, method: this.method };

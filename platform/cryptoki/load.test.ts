@@ -2,6 +2,7 @@ import { mkdtempSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
+import { Pkcs11Error } from './error';
 import { loadCryptoki } from './load';
 
 const folder = mkdtempSync(join(homedir(), 'libs-'));
@@ -13,6 +14,23 @@ it('takes the JavaScript library of the same name where no native file lies', ()
 
   writeFileSync(path, 'not a library');
   expect(() => loadCryptoki(path)).toThrow(/libstore/);
+});
+
+it('knows the errors of a JavaScript library by their class, and shows them as JSON', () => {
+  writeFileSync(
+    join(folder, 'failing.cjs'),
+    `class Pkcs11Error extends Error { name = 'Pkcs11Error'; code = 0xa0; method = 'C_Login'; }
+     exports.createCryptoki = () => ({ C_Login() { throw new Pkcs11Error(); } });`,
+  );
+  const library = loadCryptoki(join(folder, 'failing.so'));
+  expect(() => library.C_Login(Buffer.alloc(8), 1, 'wrong')).toThrow(Pkcs11Error);
+  expect(new TypeError('other')).not.toBeInstanceOf(Pkcs11Error);
+  expect(JSON.parse(JSON.stringify(new Pkcs11Error(0xa0, 'C_Login')))).toEqual({
+    name: 'Pkcs11Error',
+    message: 'CKR_PIN_INCORRECT raised by C_Login',
+    code: 0xa0,
+    method: 'C_Login',
+  });
 });
 
 it('fails for a library that is not there', () => {

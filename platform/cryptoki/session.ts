@@ -32,7 +32,7 @@ export class Session<Slot = unknown> extends HandleObject {
   }
 
   /** Without a PIN the token asks for it on its own pad. */
-  login(pin?: string, userType: CKU = CKU.USER): void {
+  login(pin?: string, userType: number = CKU.USER): void {
     this.lib.C_Login(this.handle, userType, pin);
   }
 
