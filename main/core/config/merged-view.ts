@@ -1,4 +1,5 @@
 import type { Configuration, KeyStoreSetting, ServiceConfig } from '../../../common/configuration';
+import { proxySettings as defaultProxySettings } from './default-config';
 import { isRecord } from './watched-settings';
 
 /** The administrator's file as it may be written: any JSON object. */
@@ -53,8 +54,10 @@ function mergeSetting(setting: Configuration['setting'], overlay: Overlay): void
     if ('timeoutSec' in overlay.hvTlsClient) setting.hvTlsClient.source = 'extra-conf';
   }
   if (isRecord(overlay.proxySettings)) {
+    // Administrators write short records such as {"type": "system"}: readers still find every member.
     setting.proxySettings = {
-      ...(overlay.proxySettings as unknown as Configuration['setting']['proxySettings']),
+      ...structuredClone(defaultProxySettings),
+      ...overlay.proxySettings,
       source: 'extra-conf',
     };
   }

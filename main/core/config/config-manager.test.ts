@@ -1,0 +1,330 @@
+import { existsSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import type { Configuration, KeyStoreSetting, ProxySettings } from '../../../common/configuration';
+import { StartupError } from '../errors';
+import { Logger } from '../logger';
+import { ConfigManager } from './config-manager';
+
+let folder: string;
+let managers: ConfigManager[] = [];
+
+beforeEach(() => {
+  folder = join(mkdtempSync(join(tmpdir(), 'keyward-config-')), 'home');
+  for (const level of ['log', 'error', 'warn', 'info', 'debug'] as const) {
+    vi.spyOn(console, level).mockReturnValue();
+  }
+  vi.stubEnv('USER', 'ann');
+});
+
+afterEach(() => {
+  for (const manager of managers) manager.close();
+  managers = [];
+  vi.restoreAllMocks();
+  vi.unstubAllEnvs();
+});
+
+function open(overlay?: object): ConfigManager {
+  if (overlay) {
+    if (!existsSync(folder)) open().close();
+    write('extra-conf', JSON.stringify(overlay));
+  }
+  const manager = ConfigManager.getInstanceInternal(folder);
+  managers.push(manager);
+  return manager;
+}
+
+function write(name: string, text: string): void {
+  writeFileSync(join(folder, `${name}.json`), text);
+}
+
+const fileText = (name = 'config') => readFileSync(join(folder, `${name}.json`), 'utf8');
+const stored = (): Configuration => JSON.parse(fileText());
+
+const custom = (change: Partial<ProxySettings['customProxy']> = {}, source = 'config') =>
+  ({
+    type: 'custom',
+    authInfo: { type: 'basic', userName: 'u', password: 'secret' },
+    customProxy: { type: 'http', server: 'proxy.local', port: '8080', pacFileURL: 'http://x/y', ...change },
+    source,
+  }) as ProxySettings;
+
+describe('the files', () => {
+  it('come into being in a folder for the owner alone, without an overlay', () => {
+    const config = open().getConfig();
+    expect(statSync(folder).mode & 0o777).toBe(0o700);
+    expect(existsSync(join(folder, 'extra-conf.json'))).toBe(false);
+    expect(config.signIn).toBeUndefined();
+    expect(config.keystores.every(({ source }) => source === 'config')).toBe(true);
+    expect(stored().setting.autoUpdateSource).toBeUndefined();
+  });
+
+  it('are read anew after an edit by hand, but for a half-written one', async () => {
+    const manager = open();
+    const listener = vi.fn();
+    manager.onChange(listener);
+    const edited = fileText().replace('"diagnosis": false', '"diagnosis": true');
+
+    write('config', edited.slice(0, 200));
+    write('extra-conf', '{"signIn": [');
+    await new Promise((resolve) => setTimeout(resolve, 300));
+    expect(manager.getConfig().setting.diagnosis).toBe(false);
+    expect(listener).not.toHaveBeenCalled();
+
+    write('config', edited);
+    await vi.waitFor(() => expect(listener).toHaveBeenCalledTimes(1));
+    write('extra-conf', '\uFEFF{"signIn": [{"hostUrl": "https://a.example"}]}');
+    await vi.waitFor(() => expect(listener).toHaveBeenCalledTimes(2));
+    const [newConfig, oldConfig] = listener.mock.calls[1]!;
+    expect(newConfig.signIn).toEqual([{ hostUrl: 'https://a.example', source: 'extra-conf' }]);
+    expect(oldConfig).toMatchObject({ setting: { diagnosis: true } });
+    expect(oldConfig.signIn).toBeUndefined();
+
+    rmSync(join(folder, 'extra-conf.json'));
+    await vi.waitFor(() => expect(manager.getConfig().signIn).toBeUndefined());
+  });
+
+  it('keep an edit by hand that a change of the program follows at once', () => {
+    const manager = open();
+    write('config', fileText().replace('"diagnosis": false', '"diagnosis": true'));
+    manager.update({ setting: { locale: 'ja' } });
+    expect(stored().setting).toMatchObject({ diagnosis: true, locale: 'ja' });
+  });
+
+  it('stop the start when the overlay is damaged', () => {
+    open();
+    write('extra-conf', '{"signIn": ');
+    expect(() => open()).toThrow(StartupError);
+    expect(() => open()).toThrow(/^Failed to load extra-conf.json with error: ".+"$/);
+  });
+});
+
+describe('the overlay', () => {
+  it.each([
+    {
+      name: 'updates blocked and wanted at once',
+      setting: { blockUpdate: true, autoUpdate: true },
+      expected: { autoUpdate: false, autoUpdateSource: 'extra-conf', blockUpdate: true },
+    },
+    {
+      name: 'updates not blocked',
+      setting: { blockUpdate: false },
+      expected: { autoUpdate: false, autoUpdateSource: 'config', blockUpdate: false },
+    },
+    {
+      name: 'automatic updates switched off',
+      setting: { autoUpdate: false },
+      expected: { autoUpdate: false, autoUpdateSource: 'extra-conf' },
+    },
+    {
+      name: 'a short proxy record',
+      setting: { proxySettings: { type: 'system' } },
+      expected: { proxySettings: { type: 'system', authInfo: { type: 'none' }, source: 'extra-conf' } },
+    },
+    { name: 'an empty TLS client record', setting: { hvTlsClient: {} }, expected: { hvTlsClient: {} } },
+    {
+      name: 'a time limit',
+      setting: { hvTlsClient: { timeoutSec: 5 } },
+      expected: { hvTlsClient: { timeoutSec: 5, source: 'extra-conf' } },
+    },
+  ])('with $name wins over the stored settings', ({ setting, expected }) => {
+    const merged = open({ setting }).getConfig().setting;
+    expect(merged).toMatchObject(expected);
+    if ('hvTlsClient' in expected) expect(merged.hvTlsClient).toEqual(expected.hvTlsClient);
+  });
+
+  it('changes known key stores member by member and appends unknown ones', () => {
+    const { keystores } = open({
+      keystores: [
+        { id: 'HVSWKS', loginSessionValidity: 60 },
+        { id: 'ANV', enable: true },
+        { id: 'NEW', name: 'New' },
+      ],
+    }).getConfig();
+    const find = (id: string) => keystores.find((entry) => entry.id === id);
+    expect(find('HVSWKS')).toMatchObject({ loginSessionValidity: 60, source: 'config', enable: true });
+    expect(find('ANV')).toMatchObject({ enable: true, source: 'extra-conf' });
+    expect(keystores.at(-1)).toEqual({ id: 'NEW', name: 'New', source: 'extra-conf' });
+  });
+
+  it('sets or clears the one value of a service that it may', () => {
+    const manager = open({
+      services: [
+        { name: 'PostScriptService', enable: false, setting: { msTimeout: 5 } },
+        { name: 'CertMgmtService', setting: {} },
+        { name: 'APIService', setting: { port: 1 } },
+      ],
+    });
+    expect(manager.getServiceConfig('PostScriptService')).toMatchObject({
+      enable: true,
+      setting: { msTimeout: 5 },
+    });
+    expect(manager.getServiceConfig('CertMgmtService').setting).not.toHaveProperty(
+      'notifyAfterEnrollRenewRetryCount',
+    );
+    expect(manager.getServiceConfig('APIService').setting.port).toBe(8900);
+  });
+});
+
+describe('update', () => {
+  it('stores a proxy password encrypted and gives it back in plain text only when asked', () => {
+    const manager = open();
+    manager.update({ setting: { proxySettings: custom() } });
+    const file = stored().setting.proxySettings;
+    expect(fileText()).not.toContain('secret');
+    expect(file).not.toHaveProperty('source');
+    expect(file.customProxy.pacFileURL).toBe('');
+    expect(manager.getConfig().setting.proxySettings.authInfo.password).toBe(file.authInfo.password);
+    expect(manager.getPartial().setting.proxySettings.authInfo.password).toBe('secret');
+  });
+
+  it('leaves alone what is absent or unchanged, and tells nobody', () => {
+    const manager = open();
+    manager.update({ setting: { proxySettings: custom() } });
+    const before = fileText();
+    const listener = vi.fn();
+    manager.onChange(listener);
+    manager.update({});
+    manager.update({ setting: {} });
+    manager.update(manager.getPartial());
+    expect(fileText()).toBe(before);
+    expect(listener).not.toHaveBeenCalled();
+  });
+
+  it.each([
+    { change: { port: '0' }, error: 'Invalid server port' },
+    { change: { port: '65536' }, error: 'Invalid server port' },
+    { change: { port: '80a' }, error: 'Invalid server port' },
+    { change: { server: '-proxy' }, error: 'Invalid server' },
+    { change: { type: 'pac', pacFileURL: 'wpad.dat' }, error: 'Invalid PAC file URL' },
+  ] as const)('refuses a proxy with $change', ({ change, error }) => {
+    const manager = open();
+    const before = fileText();
+    expect(() => manager.update({ setting: { proxySettings: custom(change) } })).toThrow(error);
+    expect(fileText()).toBe(before);
+  });
+
+  it('empties the fields that the chosen kind of proxy and log-in does not use', () => {
+    const manager = open();
+    const proxySettings = custom({ type: 'pac' });
+    proxySettings.authInfo.type = 'none';
+    manager.update({ setting: { proxySettings } });
+    expect(stored().setting.proxySettings).toEqual({
+      type: 'custom',
+      authInfo: { type: 'none', userName: '', password: '' },
+      customProxy: { type: 'pac', server: '', port: '', pacFileURL: 'http://x/y' },
+    });
+  });
+
+  it("refuses to change the administrator's proxy and updates, and keeps the parts before", () => {
+    const manager = open({ setting: { autoUpdate: true, proxySettings: custom({}, '') } });
+    expect(() =>
+      manager.update({ setting: { diagnosis: true, proxySettings: custom({ port: '1' }) } }),
+    ).toThrow('Cannot update setting.proxySettings as source is not config');
+    expect(stored().setting).toMatchObject({ diagnosis: true, proxySettings: { type: 'system' } });
+    expect(() => manager.update({ setting: { autoUpdate: false } })).toThrow(
+      'update(): Cannot update autoUpdate as source is not config',
+    );
+  });
+
+  it('applies a log level at once', () => {
+    const setLogLevel = vi.spyOn(Logger, 'setLogLevel').mockReturnValue();
+    open().update({ logger: { format: { level: 'debug' } } });
+    expect(setLogLevel).toHaveBeenCalledExactlyOnceWith('debug');
+    expect(stored().logger.format.level).toBe('debug');
+  });
+
+  it('tells every listener before it returns, whatever another one does', async () => {
+    const manager = open();
+    const seen: string[] = [];
+    manager.onChange((next) => {
+      if (next.setting.locale === 'ja') manager.update({ setting: { diagnosis: true } });
+      throw new Error('first');
+    });
+    manager.onChange(() => Promise.reject(new Error('second')));
+    manager.onChange((next, old) => {
+      seen.push(`${old.setting.diagnosis}>${next.setting.diagnosis}`);
+    });
+    manager.update({ setting: { locale: 'ja' } });
+    expect(seen).toEqual(['false>true', 'false>false']);
+  });
+
+  it('stores a list of key stores whole', () => {
+    const manager = open();
+    const { keystores } = manager.getConfig();
+    const changed = keystores.map((entry) => (entry.id === 'ANV' ? { ...entry, enable: true } : entry));
+    manager.update({ keystores: changed });
+    expect(stored().keystores.find(({ id }: KeyStoreSetting) => id === 'ANV')?.enable).toBe(true);
+  });
+});
+
+it('keeps the settings open when the stored password belongs to another user', () => {
+  const manager = open();
+  manager.update({ setting: { proxySettings: custom() } });
+  vi.stubEnv('USER', 'bob');
+  expect(manager.getPartial().setting.proxySettings.authInfo).toEqual({
+    type: 'basic',
+    userName: 'u',
+    password: '',
+  });
+});
+
+describe('export', () => {
+  it('gives another computer the proxy settings, with a new pass key each time', () => {
+    const manager = open();
+    manager.update({ setting: { proxySettings: custom() } });
+    const exported = manager.export() as { setting: { proxySettings: ProxySettings } };
+    expect(Object.keys(exported)).toEqual(['setting']);
+    expect(exported.setting.proxySettings).not.toHaveProperty('source');
+    const { passKey } = exported.setting.proxySettings.authInfo;
+    expect(passKey).toMatch(/^[0-9a-f]{32}$/);
+    expect(JSON.stringify(manager.export())).not.toContain(passKey);
+
+    folder = join(folder, 'other');
+    const other = open(exported);
+    vi.spyOn(other, 'getSystemUID').mockReturnValue('another computer');
+    expect(other.getProxySettings()).toMatchObject({
+      customProxy: { server: 'proxy.local' },
+      authInfo: { password: 'secret' },
+      source: 'extra-conf',
+    });
+  });
+
+  it("returns the administrator's own record unchanged", () => {
+    const overlay = { other: 1, setting: { proxySettings: custom({}, 'x') } };
+    expect(open(overlay).export()).toEqual(overlay);
+  });
+});
+
+it('answers a local client without the marks of the settings', () => {
+  const manager = open();
+  manager.update({ setting: { proxySettings: custom() } });
+  const answer = manager.getProxySettingsForApi('nonce', 'phrase');
+  expect(answer).toEqual({
+    type: 'custom',
+    authInfo: { type: 'basic', userName: 'u', password: expect.stringMatching(/^[\w+/]{42,}=*$/) },
+    customProxy: { type: 'http', server: 'proxy.local', port: '8080', pacFileURL: '' },
+  });
+  expect(manager.getProxySettingsForApi('other', 'phrase')).not.toEqual(answer);
+});
+
+describe('getServiceConfig', () => {
+  it('repairs the list when a known service is missing, and only then', () => {
+    open().close();
+    write('config', fileText().replace('"JobMgmtService"', '"Renamed"'));
+    const manager = open();
+    expect(() => manager.getServiceConfig('Unknown')).toThrow(
+      "getServiceConfig():Service 'Unknown' not found in default template.",
+    );
+    expect(stored().services[11]!.name).toBe('Renamed');
+    expect(manager.getServiceConfig('JobMgmtService')).toMatchObject({ index: 12, source: 'config' });
+    expect(stored().services[11]!.name).toBe('JobMgmtService');
+  });
+});
+
+it('knows how long each cache serves', () => {
+  const manager = open();
+  expect(manager.getCacheTtlSec('clientPolicy')).toBe(82_800);
+  expect(manager.getCacheTtlSec('unknown')).toBeUndefined();
+});

@@ -1,1 +1,0 @@
-export { ConfigManager, getConfig, getPartial, getProxySettings } from './config-manager';
