@@ -101,4 +101,7 @@ export const antdTheme: ThemeConfig = {
     fontFamilyCode: tokens.font.mono,
     fontSize: px(tokens.text.base),
   },
+  components: {
+    Select: { optionSelectedBg: color['blue-pale'], optionActiveBg: color.hover },
+  },
 };

@@ -98,10 +98,9 @@ interface CountrySelectProps {
   onChange(country: Country): void;
   options: { value?: Country; label: string }[];
   disabled?: boolean;
-  'aria-label'?: string;
 }
 
-function CountrySelect({ chosen, value = chosen, onChange, options, disabled, ...rest }: CountrySelectProps) {
+function CountrySelect({ chosen, value = chosen, onChange, options, disabled }: CountrySelectProps) {
   const [isOpen, setOpen] = useState(false);
   const [search, setSearch] = useState('');
   const searchRef = useRef<InputRef>(null);
@@ -114,7 +113,7 @@ function CountrySelect({ chosen, value = chosen, onChange, options, disabled, ..
   const wanted = search.trim().toLowerCase();
   return (
     <AntdSelect
-      aria-label={rest['aria-label']}
+      aria-label={countryNames.of(value)}
       className="kit-phone-country"
       variant="borderless"
       disabled={disabled}
