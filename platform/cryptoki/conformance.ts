@@ -1,5 +1,5 @@
 import crypto, { type JsonWebKey, type KeyObject } from 'node:crypto';
-import { afterAll, beforeAll, describe, expect, it, type TestContext } from 'vitest';
+import { beforeAll, describe, expect, it, type TestContext } from 'vitest';
 import {
   CKF,
   CKH,
@@ -115,9 +115,6 @@ export function describeCryptoki(name: string, load: () => Cryptoki): void {
       session = open();
       session.login(PIN);
     });
-
-    // The last test closes the library; when a test before it ends the run, the process's end does.
-    afterAll(() => library?.close());
 
     it('shows the initialised token and a new free slot', () => {
       const token = library.C_GetTokenInfo(slot);
