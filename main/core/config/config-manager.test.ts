@@ -1,8 +1,9 @@
-import { existsSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { Configuration, KeyStoreSetting, ProxySettings } from '../../../common/configuration';
+import { appPaths } from '../../../platform/host';
 import { StartupError } from '../errors';
 import { Logger } from '../logger';
 import { ConfigManager } from './config-manager';
@@ -268,6 +269,20 @@ it('keeps the settings open when the stored password belongs to another user', (
     userName: 'u',
     password: '',
   });
+});
+
+it('on macOS closes its folder to others and binds the password to the computer', () => {
+  vi.stubEnv('NODE_ENV', 'development');
+  vi.stubEnv('HKW_PLATFORM', 'mac');
+  vi.stubEnv('PATH', `${join(appPaths.application, 'testbed/mac-tools')}:${process.env.PATH}`);
+  mkdirSync(folder, { mode: 0o755 });
+  const manager = open();
+  expect(statSync(folder).mode & 0o777).toBe(0o700);
+  manager.update({ setting: { proxySettings: custom() } });
+  expect(manager.getSystemUID()).toMatch(/^[0-9A-F]{8}(-[0-9A-F]{4}){3}-[0-9A-F]{12}$/);
+  expect(manager.getProxySettings().authInfo.password).toBe('secret');
+  vi.spyOn(manager, 'getSystemUID').mockReturnValue('another computer');
+  expect(manager.getProxySettings().authInfo.password).toBe('');
 });
 
 describe('export', () => {
