@@ -1,0 +1,210 @@
+import { CKA, CKR, ObjectClass } from '../../platform/cryptoki/constants';
+import type { Attribute } from '../../platform/cryptoki/types';
+import { Refusal } from './refusal';
+
+/** What an object consists of: attribute type to value, in the byte forms of PKCS#11. */
+export type Attributes = Map<number, Buffer>;
+
+export const ULONG_SIZE = 8;
+/** From here on attribute types belong to the maker of a token. */
+const VENDOR_DEFINED = 0x80000000;
+
+export function ulong(value: number): Buffer {
+  const bytes = Buffer.alloc(ULONG_SIZE);
+  bytes.writeBigUInt64LE(BigInt(value));
+  return bytes;
+}
+
+export function bool(value: boolean): Buffer {
+  return Buffer.of(value ? 1 : 0);
+}
+
+export function parseUlong(value: Buffer): number {
+  if (value.length !== ULONG_SIZE) throw new Refusal(CKR.ATTRIBUTE_VALUE_INVALID);
+  return Number(value.readBigUInt64LE());
+}
+
+export function numberOf(attributes: Attributes, type: CKA): number | undefined {
+  const value = attributes.get(type);
+  return value && parseUlong(value);
+}
+
+export function isTrue(attributes: Attributes, type: CKA): boolean {
+  return attributes.get(type)?.[0] === 1;
+}
+
+/** The value of an attribute without which there is no such object. */
+export function required(attributes: Attributes, type: CKA): Buffer {
+  const value = attributes.get(type);
+  if (!value?.length) throw new Refusal(CKR.TEMPLATE_INCOMPLETE);
+  return value;
+}
+
+export function parseTemplate(template: Attribute[]): Attributes {
+  const attributes: Attributes = new Map();
+  for (const { type, value } of template) {
+    // Both values can't hold, and taking either would hide a mistake of the caller.
+    if (attributes.get(type)?.equals(value) === false) throw new Refusal(CKR.TEMPLATE_INCONSISTENT);
+    if (BOOLEANS.has(type) && (value.length !== 1 || value[0]! > 1)) {
+      throw new Refusal(CKR.ATTRIBUTE_VALUE_INVALID);
+    }
+    if (NUMBERS.has(type)) parseUlong(value);
+    attributes.set(type, Buffer.from(value));
+  }
+  return attributes;
+}
+
+export function matches(attributes: Attributes, template: Attributes): boolean {
+  for (const [type, value] of template) {
+    if (!attributes.get(type)?.equals(value)) return false;
+  }
+  return true;
+}
+
+const NUMBERS = new Set<number>([
+  CKA.CLASS,
+  CKA.CERTIFICATE_TYPE,
+  CKA.CERTIFICATE_CATEGORY,
+  CKA.KEY_TYPE,
+  CKA.MODULUS_BITS,
+  CKA.VALUE_LEN,
+  CKA.KEY_GEN_MECHANISM,
+  CKA.PARAMETER_SET,
+]);
+
+const USAGES = {
+  [ObjectClass.PUBLIC_KEY]: [CKA.ENCRYPT, CKA.VERIFY, CKA.VERIFY_RECOVER, CKA.WRAP, CKA.DERIVE],
+  [ObjectClass.PRIVATE_KEY]: [CKA.DECRYPT, CKA.SIGN, CKA.SIGN_RECOVER, CKA.UNWRAP, CKA.DERIVE],
+  [ObjectClass.SECRET_KEY]: [
+    CKA.ENCRYPT,
+    CKA.DECRYPT,
+    CKA.SIGN,
+    CKA.VERIFY,
+    CKA.WRAP,
+    CKA.UNWRAP,
+    CKA.DERIVE,
+  ],
+} as const;
+
+const BOOLEANS = new Set<number>([
+  ...Object.values(USAGES).flat(),
+  CKA.TOKEN,
+  CKA.PRIVATE,
+  CKA.MODIFIABLE,
+  CKA.TRUSTED,
+  CKA.SENSITIVE,
+  CKA.EXTRACTABLE,
+  CKA.ALWAYS_AUTHENTICATE,
+  CKA.WRAP_WITH_TRUSTED,
+]);
+
+const SECRETS = new Set<number>([
+  CKA.VALUE,
+  CKA.SEED,
+  CKA.PRIVATE_EXPONENT,
+  CKA.PRIME_1,
+  CKA.PRIME_2,
+  CKA.EXPONENT_1,
+  CKA.EXPONENT_2,
+  CKA.COEFFICIENT,
+]);
+
+export function isKeyWithSecret(attributes: Attributes): boolean {
+  const objectClass = numberOf(attributes, CKA.CLASS);
+  return objectClass === ObjectClass.PRIVATE_KEY || objectClass === ObjectClass.SECRET_KEY;
+}
+
+/** True for an attribute that never leaves the token. */
+export function isWithheld(attributes: Attributes, type: number): boolean {
+  return (
+    SECRETS.has(type) &&
+    isKeyWithSecret(attributes) &&
+    (isTrue(attributes, CKA.SENSITIVE) || !isTrue(attributes, CKA.EXTRACTABLE))
+  );
+}
+
+const EMPTY = Buffer.alloc(0);
+
+/** Adds what the template leaves open, so that every object answers for all attributes of its class. */
+export function addDefaults(attributes: Attributes): Attributes {
+  const objectClass = numberOf(attributes, CKA.CLASS);
+  const add = (value: Buffer, ...types: CKA[]) => {
+    for (const type of types) if (!attributes.has(type)) attributes.set(type, value);
+  };
+  const isPublic = objectClass === ObjectClass.CERTIFICATE || objectClass === ObjectClass.PUBLIC_KEY;
+  add(bool(false), CKA.TOKEN);
+  add(bool(!isPublic), CKA.PRIVATE);
+  add(bool(true), CKA.MODIFIABLE);
+  add(EMPTY, CKA.LABEL);
+  switch (objectClass) {
+    case ObjectClass.DATA:
+      add(EMPTY, CKA.APPLICATION, CKA.OBJECT_ID, CKA.VALUE);
+      return attributes;
+    case ObjectClass.CERTIFICATE:
+      required(attributes, CKA.CERTIFICATE_TYPE);
+      required(attributes, CKA.VALUE);
+      add(bool(false), CKA.TRUSTED);
+      add(ulong(0), CKA.CERTIFICATE_CATEGORY);
+      add(EMPTY, CKA.ID, CKA.SUBJECT, CKA.ISSUER, CKA.SERIAL_NUMBER, CKA.START_DATE, CKA.END_DATE);
+      return attributes;
+    case ObjectClass.PUBLIC_KEY:
+      add(bool(false), CKA.TRUSTED);
+      add(EMPTY, CKA.SUBJECT);
+      break;
+    case ObjectClass.PRIVATE_KEY:
+      add(bool(false), CKA.ALWAYS_AUTHENTICATE);
+      add(EMPTY, CKA.SUBJECT);
+      break;
+    case ObjectClass.SECRET_KEY:
+      break;
+    default:
+      throw new Refusal(objectClass === undefined ? CKR.TEMPLATE_INCOMPLETE : CKR.ATTRIBUTE_VALUE_INVALID);
+  }
+  required(attributes, CKA.KEY_TYPE);
+  add(bool(false), ...USAGES[objectClass], CKA.LOCAL);
+  add(EMPTY, CKA.ID, CKA.START_DATE, CKA.END_DATE);
+  if (objectClass !== ObjectClass.PUBLIC_KEY) {
+    add(bool(true), CKA.SENSITIVE);
+    add(bool(false), CKA.EXTRACTABLE, CKA.WRAP_WITH_TRUSTED, CKA.ALWAYS_SENSITIVE, CKA.NEVER_EXTRACTABLE);
+  }
+  return attributes;
+}
+
+const FIXED = new Set<number>([
+  ...SECRETS,
+  CKA.CLASS,
+  CKA.TOKEN,
+  CKA.PRIVATE,
+  CKA.MODIFIABLE,
+  CKA.CERTIFICATE_TYPE,
+  CKA.KEY_TYPE,
+  CKA.MODULUS,
+  CKA.MODULUS_BITS,
+  CKA.PUBLIC_EXPONENT,
+  CKA.PUBLIC_KEY_INFO,
+  CKA.EC_PARAMS,
+  CKA.EC_POINT,
+  CKA.PARAMETER_SET,
+  CKA.VALUE_LEN,
+  CKA.LOCAL,
+  CKA.KEY_GEN_MECHANISM,
+  CKA.ALWAYS_SENSITIVE,
+  CKA.NEVER_EXTRACTABLE,
+  CKA.ALWAYS_AUTHENTICATE,
+  CKA.TRUSTED,
+]);
+
+/** The object with the changes made, or a refusal: what an object is stays, and protection only grows. */
+export function change(attributes: Attributes, changes: Attributes): Attributes {
+  if (!isTrue(attributes, CKA.MODIFIABLE)) throw new Refusal(CKR.ACTION_PROHIBITED);
+  const isData = numberOf(attributes, CKA.CLASS) === ObjectClass.DATA;
+  for (const [type, value] of changes) {
+    if (attributes.get(type)?.equals(value)) continue;
+    const isLoosened =
+      (type === CKA.SENSITIVE && value[0] === 0) || (type === CKA.EXTRACTABLE && value[0] === 1);
+    const isOpen = isData && type === CKA.VALUE;
+    if (isLoosened || (FIXED.has(type) && !isOpen)) throw new Refusal(CKR.ATTRIBUTE_READ_ONLY);
+    if (!attributes.has(type) && type < VENDOR_DEFINED) throw new Refusal(CKR.ATTRIBUTE_TYPE_INVALID);
+  }
+  return new Map([...attributes, ...changes]);
+}

@@ -1,0 +1,78 @@
+import { randomUUID } from 'node:crypto';
+import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { basename, dirname, join } from 'node:path';
+import { UNFINISHED, writeWhole } from './files';
+import { newStretching, type Stretching, seal, stretch, unseal } from './sealing';
+import { TokenFolder } from './token-folder';
+
+/** The whole folder of a token: texts of its files by relative path, sealed under the backup password. */
+interface BackupFile extends Stretching {
+  format: 'hvswkeystore-backup-1';
+  sealed: string;
+}
+
+const FORMAT = 'hvswkeystore-backup-1';
+/** Backups travel, so guessing their password costs more than guessing a PIN. */
+const PASSWORD_COST = 2 ** 17;
+
+function readFiles(folder: string): Record<string, string> {
+  const names = readdirSync(folder, { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile() && !entry.name.endsWith(UNFINISHED))
+    .map((entry) => join(entry.parentPath, entry.name));
+  return Object.fromEntries(
+    names.map((path) => [path.slice(folder.length + 1).replaceAll('\\', '/'), readFileSync(path, 'utf8')]),
+  );
+}
+
+export function writeBackup(token: TokenFolder, password: string, path: string): void {
+  const stretching = newStretching(PASSWORD_COST);
+  const content = JSON.stringify({ name: basename(token.path), files: readFiles(token.path) });
+  const sealed = seal(stretch(password, stretching), FORMAT, Buffer.from(content));
+  const file: BackupFile = { format: FORMAT, ...stretching, sealed: sealed.toString('base64') };
+  writeWhole(path, JSON.stringify(file));
+}
+
+/** Lays the token's folder into `target`. `check` may still refuse it; then nothing stays. */
+export function readBackup(
+  path: string,
+  password: string,
+  target: string,
+  check: (token: TokenFolder) => void,
+): void {
+  const backup = parseBackup(readFileSync(path, 'utf8'));
+  const content = unseal(stretch(password, backup), FORMAT, Buffer.from(backup.sealed, 'base64'));
+  // The program tells a wrong password from other failures by this name.
+  if (!content) throw new Error('EVP_DecryptFinal_ex: bad decrypt');
+  const { name, files } = JSON.parse(content.toString('utf8')) as {
+    name: string;
+    files: Record<string, string>;
+  };
+  const folder = join(target, isPlainName(name) ? name : randomUUID());
+  const token = new TokenFolder(folder);
+  try {
+    for (const [file, text] of Object.entries(files)) {
+      // A file made by somebody else must not write outside its folder.
+      if (!file.split('/').every(isPlainName)) throw new Error('The backup names a file outside its token');
+      mkdirSync(dirname(join(folder, file)), { recursive: true, mode: 0o700 });
+      writeFileSync(join(folder, file), text, { mode: 0o600 });
+    }
+    check(token);
+  } catch (error) {
+    rmSync(folder, { recursive: true, force: true });
+    throw error;
+  }
+}
+
+const isPlainName = (name: string) => /^[\w-][\w.-]*$/.test(name);
+
+function parseBackup(text: string): BackupFile {
+  let backup: Partial<BackupFile> | undefined;
+  try {
+    backup = JSON.parse(text) as Partial<BackupFile>;
+  } catch {}
+  const { format, salt, cost, sealed } = backup ?? {};
+  // The cost comes from the file, and a huge one would take all memory.
+  const isSound = typeof salt === 'string' && typeof sealed === 'string' && cost === PASSWORD_COST;
+  if (format !== FORMAT || !isSound) throw new Error('The file is no backup of a key store token');
+  return { format, salt, cost, sealed };
+}

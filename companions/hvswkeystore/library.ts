@@ -1,0 +1,449 @@
+import { randomBytes } from 'node:crypto';
+import { CKA, CKF, CKR, CKS, CKU } from '../../platform/cryptoki/constants';
+import { toHandle } from '../../platform/cryptoki/handle';
+import type {
+  Attribute,
+  AttributeAnswer,
+  CkInfo,
+  CkMechanismInfo,
+  CkSessionInfo,
+  CkSlotInfo,
+  CkTokenInfo,
+  Cryptoki,
+  Handle,
+  KeyPairHandles,
+  MechanismRecord,
+} from '../../platform/cryptoki/types';
+import {
+  type Attributes,
+  change,
+  isTrue,
+  isWithheld,
+  matches,
+  parseTemplate,
+  ULONG_SIZE,
+} from './attributes';
+import { prepareCipher, prepareDigest } from './ciphers';
+import { mechanismInfo, mechanismNumbers } from './mechanisms';
+import { deriveKey, makeKeyPair, makeObject, makeSecretKey, unwrapKey } from './objects';
+import { Operations } from './operations';
+import { Refusal } from './refusal';
+import type { Settings } from './settings';
+import { prepareSign, prepareVerify } from './signatures';
+import { type Slot, Slots } from './slots';
+import { parseRole, type Token } from './token';
+
+interface Session {
+  slot: Slot;
+  token: Token;
+  readWrite: boolean;
+  operations: Operations;
+  /** What C_SignUpdate collected. */
+  parts: Uint8Array[];
+}
+
+const LABEL_SIZE = 32;
+
+/** As much of the label as CK_TOKEN_INFO holds, in whole characters and without trailing blanks. */
+function fitLabel(label: string): string {
+  let fitting = '';
+  for (const character of label) {
+    if (Buffer.byteLength(fitting + character) > LABEL_SIZE) break;
+    fitting += character;
+  }
+  return fitting.trimEnd();
+}
+
+function toNumber(handle: Handle): number {
+  return handle.length === 8 ? Number(handle.readBigUInt64BE()) : 0;
+}
+
+function needPin(pin: string | undefined): string {
+  // There is no pad on which the token could ask for it.
+  if (pin === undefined) throw new Refusal(CKR.ARGUMENTS_BAD);
+  return pin;
+}
+
+/** The calls of the library. What they refuse leaves them as a `Refusal`. */
+export class KeyStoreLibrary implements Cryptoki {
+  readonly ulongSize = ULONG_SIZE;
+  #slots: Slots | undefined;
+  #sessions = new Map<number, Session>();
+  #lastSession = 0;
+  #isClosed = false;
+  readonly #readSettings: () => Settings;
+
+  constructor(
+    readonly libPath: string,
+    readSettings: () => Settings,
+  ) {
+    this.#readSettings = readSettings;
+  }
+
+  close(): void {
+    this.#end();
+    this.#isClosed = true;
+  }
+
+  toJSON(): { libPath: string } {
+    return { libPath: this.libPath };
+  }
+
+  C_Initialize(): void {
+    if (this.#isClosed) throw new Refusal(CKR.CRYPTOKI_NOT_INITIALIZED);
+    if (this.#slots) throw new Refusal(CKR.CRYPTOKI_ALREADY_INITIALIZED);
+    this.#slots = new Slots(this.#readSettings);
+  }
+
+  C_Finalize(): void {
+    this.#needSlots();
+    this.#end();
+  }
+
+  C_GetInfo(): CkInfo {
+    this.#needSlots();
+    const { manufacturer, description } = this.#readSettings();
+    return {
+      cryptokiVersion: { major: 3, minor: 2 },
+      manufacturerID: manufacturer,
+      flags: 0,
+      libraryDescription: description,
+      libraryVersion: { major: 1, minor: 0 },
+    };
+  }
+
+  C_GetSlotList(tokenPresent: boolean): Handle[] {
+    return this.#needSlots()
+      .list(tokenPresent)
+      .map((slot) => toHandle(slot.id));
+  }
+
+  C_GetSlotInfo(slot: Handle): CkSlotInfo {
+    const slots = this.#needSlots();
+    return slots.describeSlot(slots.get(toNumber(slot)));
+  }
+
+  C_GetTokenInfo(slot: Handle): CkTokenInfo {
+    const slots = this.#needSlots();
+    const present = slots.getPresent(toNumber(slot));
+    const sessions = this.#sessionsOf(present);
+    const readWrite = sessions.filter(([, session]) => session.readWrite).length;
+    return slots.describeToken(present, { all: sessions.length, readWrite });
+  }
+
+  C_GetMechanismList(slot: Handle): number[] {
+    this.#needSlots().getPresent(toNumber(slot));
+    return [...mechanismNumbers];
+  }
+
+  C_GetMechanismInfo(slot: Handle, mechanism: number): CkMechanismInfo {
+    this.#needSlots().getPresent(toNumber(slot));
+    return { ...mechanismInfo(mechanism) };
+  }
+
+  C_InitToken(slot: Handle, soPin: string | undefined, label: string): string {
+    const present = this.#needSlots().getPresent(toNumber(slot));
+    if (this.#sessionsOf(present).length > 0) throw new Refusal(CKR.SESSION_EXISTS);
+    const pin = needPin(soPin);
+    const { folder } = present.token;
+    if (folder.readHeader()) folder.unlock('so', pin);
+    const fitting = fitLabel(label);
+    folder.initialize(pin, fitting);
+    return fitting;
+  }
+
+  C_InitPIN(session: Handle, pin: string | undefined): void {
+    this.#needReadWrite(session).token.setUserPin(needPin(pin));
+  }
+
+  C_SetPIN(session: Handle, oldPin: string | undefined, newPin: string | undefined): void {
+    this.#needReadWrite(session).token.changePin(needPin(oldPin), needPin(newPin));
+  }
+
+  C_OpenSession(slot: Handle, flags: number): Handle {
+    const present = this.#needSlots().getPresent(toNumber(slot));
+    if (!(flags & CKF.SERIAL_SESSION)) throw new Refusal(CKR.SESSION_PARALLEL_NOT_SUPPORTED);
+    const { token } = present;
+    if (!token.folder.readHeader()) throw new Refusal(CKR.TOKEN_NOT_RECOGNIZED);
+    const readWrite = (flags & CKF.RW_SESSION) !== 0;
+    if (token.role === 'so' && !readWrite) throw new Refusal(CKR.SESSION_READ_WRITE_SO_EXISTS);
+    token.open();
+    this.#sessions.set(++this.#lastSession, {
+      slot: present,
+      token,
+      readWrite,
+      operations: new Operations(),
+      parts: [],
+    });
+    return toHandle(this.#lastSession);
+  }
+
+  C_CloseSession(session: Handle): void {
+    this.#closeSession(toNumber(session), this.#session(session));
+  }
+
+  C_CloseAllSessions(slot: Handle): void {
+    for (const [number, session] of this.#sessionsOf(this.#needSlots().get(toNumber(slot)))) {
+      this.#closeSession(number, session);
+    }
+  }
+
+  C_GetSessionInfo(session: Handle): CkSessionInfo {
+    const { slot, token, readWrite } = this.#session(session);
+    const states = readWrite
+      ? { so: CKS.RW_SO_FUNCTIONS, user: CKS.RW_USER_FUNCTIONS, nobody: CKS.RW_PUBLIC_SESSION }
+      : { so: CKS.RO_PUBLIC_SESSION, user: CKS.RO_USER_FUNCTIONS, nobody: CKS.RO_PUBLIC_SESSION };
+    return {
+      slotID: toHandle(slot.id),
+      state: states[token.role ?? 'nobody'],
+      flags: CKF.SERIAL_SESSION | (readWrite ? CKF.RW_SESSION : 0),
+      deviceError: 0,
+    };
+  }
+
+  C_Login(session: Handle, userType: number, pin: string | undefined): void {
+    const { slot, token, operations } = this.#session(session);
+    if (userType === CKU.CONTEXT_SPECIFIC) {
+      if (!operations.waitsForPin) throw new Refusal(CKR.OPERATION_NOT_INITIALIZED);
+      token.folder.unlock('user', needPin(pin));
+      operations.acceptPin();
+      return;
+    }
+    const role = parseRole(userType);
+    if (role === 'so' && this.#sessionsOf(slot).some(([, each]) => !each.readWrite)) {
+      throw new Refusal(CKR.SESSION_READ_ONLY_EXISTS);
+    }
+    token.logIn(role, needPin(pin));
+  }
+
+  C_Logout(session: Handle): void {
+    const { token } = this.#session(session);
+    if (!token.role) throw new Refusal(CKR.USER_NOT_LOGGED_IN);
+    token.logout();
+  }
+
+  C_GenerateRandom(session: Handle, length: number): Buffer {
+    this.#session(session);
+    return randomBytes(length);
+  }
+
+  C_CreateObject(session: Handle, template: Attribute[]): Handle {
+    return this.#add(session, makeObject(parseTemplate(template)));
+  }
+
+  C_CopyObject(session: Handle, object: Handle, template: Attribute[]): Handle {
+    const original = this.#session(session).token.get(toNumber(object));
+    const changes = parseTemplate(template);
+    const copy = new Map(original);
+    // Only a copy can change these, and never towards less protection.
+    for (const type of [CKA.TOKEN, CKA.PRIVATE, CKA.MODIFIABLE]) {
+      const value = changes.get(type);
+      if (type === CKA.PRIVATE && isTrue(original, type) && value?.[0] === 0) {
+        throw new Refusal(CKR.TEMPLATE_INCONSISTENT);
+      }
+      if (value) copy.set(type, value);
+      changes.delete(type);
+    }
+    return this.#add(session, changes.size > 0 ? change(copy, changes) : copy);
+  }
+
+  C_DestroyObject(session: Handle, object: Handle): void {
+    const { token } = this.#session(session);
+    this.#assertWritable(session, token.get(toNumber(object)));
+    token.remove(toNumber(object));
+  }
+
+  C_GetAttributeValue(session: Handle, object: Handle, types: number[], partial = false): AttributeAnswer[] {
+    const attributes = this.#session(session).token.get(toNumber(object));
+    return types.map((type) => {
+      const value = attributes.get(type);
+      const withheld = isWithheld(attributes, type);
+      if (value && !withheld) return { type, value: Buffer.from(value) };
+      if (partial) return { type, value: undefined };
+      throw new Refusal(withheld ? CKR.ATTRIBUTE_SENSITIVE : CKR.ATTRIBUTE_TYPE_INVALID);
+    });
+  }
+
+  C_SetAttributeValue(session: Handle, object: Handle, template: Attribute[]): void {
+    const { token } = this.#session(session);
+    const handle = toNumber(object);
+    const attributes = token.get(handle);
+    this.#assertWritable(session, attributes);
+    const changes = parseTemplate(template);
+    if (!token.changeRules(handle, changes)) token.replace(handle, change(attributes, changes));
+  }
+
+  C_FindObjectsInit(session: Handle, template: Attribute[]): void {
+    const { token, operations } = this.#session(session);
+    operations.start('search', () => {
+      const wanted = parseTemplate(template);
+      return token
+        .list()
+        .filter(([, attributes]) => matches(attributes, wanted))
+        .map(([handle]) => handle);
+    });
+  }
+
+  C_FindObjects(session: Handle, max: number): Handle[] {
+    return this.#session(session).operations.get('search').splice(0, max).map(toHandle);
+  }
+
+  C_FindObjectsFinal(session: Handle): void {
+    this.#session(session).operations.finish('search');
+  }
+
+  C_EncryptInit(session: Handle, mechanism: MechanismRecord, key: Handle): void {
+    const attributes = this.#key(session, key, CKA.ENCRYPT);
+    this.#session(session).operations.start('encrypt', () => prepareCipher(mechanism, attributes, 'encrypt'));
+  }
+
+  C_Encrypt(session: Handle, data: Uint8Array): Buffer {
+    return this.#session(session).operations.finish('encrypt')(data);
+  }
+
+  C_DecryptInit(session: Handle, mechanism: MechanismRecord, key: Handle): void {
+    const attributes = this.#key(session, key, CKA.DECRYPT);
+    this.#session(session).operations.start(
+      'decrypt',
+      () => prepareCipher(mechanism, attributes, 'decrypt'),
+      this.#asksForPin(attributes),
+    );
+  }
+
+  C_Decrypt(session: Handle, data: Uint8Array): Buffer {
+    return this.#session(session).operations.finish('decrypt')(data);
+  }
+
+  C_DigestInit(session: Handle, mechanism: MechanismRecord): void {
+    this.#session(session).operations.start('digest', () => prepareDigest(mechanism));
+  }
+
+  C_Digest(session: Handle, data: Uint8Array): Buffer {
+    return this.#session(session).operations.finish('digest')(data);
+  }
+
+  C_SignInit(session: Handle, mechanism: MechanismRecord, key: Handle): void {
+    const attributes = this.#key(session, key, CKA.SIGN);
+    const current = this.#session(session);
+    current.operations.start('sign', () => prepareSign(mechanism, attributes), this.#asksForPin(attributes));
+    current.parts = [];
+  }
+
+  C_Sign(session: Handle, data: Uint8Array): Buffer {
+    return this.#session(session).operations.finish('sign')(data);
+  }
+
+  C_SignUpdate(session: Handle, data: Uint8Array): void {
+    const { operations, parts } = this.#session(session);
+    operations.get('sign');
+    parts.push(Buffer.from(data));
+  }
+
+  C_SignFinal(session: Handle): Buffer {
+    const { operations, parts } = this.#session(session);
+    return operations.finish('sign')(Buffer.concat(parts));
+  }
+
+  C_VerifyInit(session: Handle, mechanism: MechanismRecord, key: Handle): void {
+    const attributes = this.#key(session, key, CKA.VERIFY);
+    this.#session(session).operations.start('verify', () => prepareVerify(mechanism, attributes));
+  }
+
+  C_Verify(session: Handle, data: Uint8Array, signature: Uint8Array): boolean {
+    return this.#session(session).operations.finish('verify')(data, signature);
+  }
+
+  C_GenerateKey(session: Handle, mechanism: MechanismRecord, template: Attribute[]): Handle {
+    return this.#add(session, makeSecretKey(mechanism, parseTemplate(template)));
+  }
+
+  C_GenerateKeyPair(
+    session: Handle,
+    mechanism: MechanismRecord,
+    publicTemplate: Attribute[],
+    privateTemplate: Attribute[],
+  ): KeyPairHandles {
+    const pair = makeKeyPair(mechanism, parseTemplate(publicTemplate), parseTemplate(privateTemplate));
+    // The private key goes first: without it the public one would be of no use.
+    const privateKey = this.#add(session, pair.privateKey);
+    return { publicKey: this.#add(session, pair.publicKey), privateKey };
+  }
+
+  C_UnwrapKey(
+    session: Handle,
+    mechanism: MechanismRecord,
+    unwrappingKey: Handle,
+    wrapped: Uint8Array,
+    template: Attribute[],
+  ): Handle {
+    const key = this.#key(session, unwrappingKey, CKA.UNWRAP);
+    return this.#add(session, unwrapKey(mechanism, key, wrapped, parseTemplate(template)));
+  }
+
+  C_DeriveKey(session: Handle, mechanism: MechanismRecord, baseKey: Handle, template: Attribute[]): Handle {
+    const key = this.#key(session, baseKey, CKA.DERIVE);
+    return this.#add(session, deriveKey(mechanism, key, parseTemplate(template)));
+  }
+
+  #needSlots(): Slots {
+    if (!this.#slots) throw new Refusal(CKR.CRYPTOKI_NOT_INITIALIZED);
+    return this.#slots;
+  }
+
+  #end(): void {
+    for (const { token } of this.#sessions.values()) token.close();
+    this.#sessions.clear();
+    this.#slots = undefined;
+  }
+
+  #session(handle: Handle): Session {
+    this.#needSlots();
+    const session = this.#sessions.get(toNumber(handle));
+    if (!session) throw new Refusal(CKR.SESSION_HANDLE_INVALID);
+    return session;
+  }
+
+  #needReadWrite(handle: Handle): Session {
+    const session = this.#session(handle);
+    if (!session.readWrite) throw new Refusal(CKR.SESSION_READ_ONLY);
+    return session;
+  }
+
+  #sessionsOf(slot: Slot): [number, Session][] {
+    return [...this.#sessions].filter(([, session]) => session.slot === slot);
+  }
+
+  #closeSession(number: number, session: Session): void {
+    this.#sessions.delete(number);
+    session.token.endSession(session);
+    if (this.#sessionsOf(session.slot).length === 0) session.token.close();
+  }
+
+  #assertWritable(session: Handle, attributes: Attributes): void {
+    if (isTrue(attributes, CKA.TOKEN)) this.#needReadWrite(session);
+  }
+
+  #add(handle: Handle, attributes: Attributes): Handle {
+    this.#assertWritable(handle, attributes);
+    const session = this.#session(handle);
+    return toHandle(session.token.add(attributes, session));
+  }
+
+  /** A key that may be used so. */
+  #key(session: Handle, key: Handle, usage: CKA): Attributes {
+    let attributes: Attributes;
+    try {
+      attributes = this.#session(session).token.get(toNumber(key));
+    } catch (error) {
+      const isKey = error instanceof Refusal && error.code === CKR.OBJECT_HANDLE_INVALID;
+      throw isKey ? new Refusal(CKR.KEY_HANDLE_INVALID) : error;
+    }
+    if (!attributes.has(CKA.KEY_TYPE)) throw new Refusal(CKR.KEY_HANDLE_INVALID);
+    if (!isTrue(attributes, usage)) throw new Refusal(CKR.KEY_FUNCTION_NOT_PERMITTED);
+    return attributes;
+  }
+
+  #asksForPin(key: Attributes): boolean {
+    return isTrue(key, CKA.ALWAYS_AUTHENTICATE) && this.#readSettings().loginRequired;
+  }
+}

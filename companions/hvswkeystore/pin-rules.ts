@@ -1,0 +1,117 @@
+import { CKA, CKR, ObjectClass } from '../../platform/cryptoki/constants';
+import { type Attributes, bool, numberOf, ulong } from './attributes';
+import { Refusal } from './refusal';
+
+/** The rules for the PINs of a token, under the names by which programs read them. */
+export interface PinRules {
+  idvers: number;
+  minLen: number;
+  maxLen: number;
+  /** How long a PIN should be in use. Only kept: the program decides what follows. */
+  expire: number;
+  /** Bits for the kinds of characters: digits, lower case, upper case, symbols. */
+  format: number;
+  /** Bits: no character three times in a row; something of each kind in `format`. */
+  option: number;
+  /** So many earlier PINs can't come back. */
+  histry: number;
+  maxtry: number;
+}
+
+export const MIN_PIN_LENGTH = 4;
+export const MAX_PIN_LENGTH = 255;
+
+export const defaultRules: PinRules = {
+  idvers: 0,
+  minLen: MIN_PIN_LENGTH,
+  maxLen: MAX_PIN_LENGTH,
+  expire: 0,
+  format: 0,
+  option: 0,
+  histry: 0,
+  maxtry: 10,
+};
+
+const NO_REPETITION = 1;
+const EACH_KIND = 2;
+const KINDS = [/[0-9]/, /\p{Ll}/u, /\p{Lu}/u, /[^\p{L}\p{N}]/u];
+
+export function assertPinAllowed(pin: string, rules: PinRules): void {
+  const length = [...pin].length;
+  if (length < Math.max(rules.minLen, MIN_PIN_LENGTH) || length > Math.min(rules.maxLen, MAX_PIN_LENGTH)) {
+    throw new Refusal(CKR.PIN_LEN_RANGE);
+  }
+  const wanted = KINDS.filter((_, index) => rules.format & (1 << index));
+  const has = (kind: RegExp) => kind.test(pin);
+  const isMixed = rules.option & EACH_KIND ? wanted.every(has) : wanted.length === 0 || wanted.some(has);
+  const repeats = rules.option & NO_REPETITION && /(.)\1\1/su.test(pin);
+  if (!isMixed || repeats) throw new Refusal(CKR.PIN_INVALID);
+}
+
+const STATE = 0x80005352;
+const UPDATING = 3;
+const IN_FORCE = 1;
+
+const RULE_ATTRIBUTES: readonly [number, keyof PinRules][] = [
+  [0x80005353, 'idvers'],
+  [0x80005354, 'minLen'],
+  [0x80005355, 'maxLen'],
+  [0x80005356, 'expire'],
+  [0x80005357, 'format'],
+  [0x80005358, 'option'],
+  [0x80005359, 'histry'],
+  [0x8000535a, 'maxtry'],
+];
+
+const OBJECT_ID = Buffer.from('0000000000008001', 'hex');
+
+/** The data object through which programs read the PIN rules and set new ones. */
+export class PinRulesObject {
+  private draft: PinRules | undefined;
+
+  constructor(
+    private readonly read: () => PinRules,
+    private readonly write: (rules: PinRules) => void,
+    private readonly describePins: () => object,
+  ) {}
+
+  get attributes(): Attributes {
+    const rules = this.draft ?? this.read();
+    return new Map([
+      [CKA.CLASS, ulong(ObjectClass.DATA)],
+      [CKA.TOKEN, bool(true)],
+      [CKA.PRIVATE, bool(false)],
+      [CKA.MODIFIABLE, bool(true)],
+      [CKA.LABEL, Buffer.from('PIN rules')],
+      [CKA.APPLICATION, Buffer.alloc(0)],
+      [CKA.OBJECT_ID, OBJECT_ID],
+      [CKA.VALUE, Buffer.from(JSON.stringify({ ...this.read(), ...this.describePins() }))],
+      [STATE, ulong(this.draft ? UPDATING : IN_FORCE)],
+      ...RULE_ATTRIBUTES.map(([type, name]) => [type, ulong(rules[name])] as const),
+    ]);
+  }
+
+  /** New values count from the moment the state goes back to 1, all together. */
+  change(changes: Attributes): void {
+    for (const type of changes.keys()) {
+      const value = numberOf(changes, type)!;
+      const rule = RULE_ATTRIBUTES.find(([each]) => each === type);
+      if (type === STATE && value === UPDATING) this.draft = { ...this.read() };
+      else if (type === STATE && value === IN_FORCE) this.finish();
+      else if (!rule) throw new Refusal(CKR.ATTRIBUTE_READ_ONLY);
+      else if (!this.draft) throw new Refusal(CKR.ACTION_PROHIBITED);
+      else this.draft[rule[1]] = value;
+    }
+  }
+
+  private finish(): void {
+    const { draft } = this;
+    this.draft = undefined;
+    if (!draft) return;
+    // Such rules would leave no PIN that could ever be set, or lock the token at once.
+    if (draft.minLen > Math.min(draft.maxLen, MAX_PIN_LENGTH) || draft.maxtry < 1) {
+      throw new Refusal(CKR.ATTRIBUTE_VALUE_INVALID);
+    }
+    this.write(draft);
+  }
+}

@@ -1,0 +1,199 @@
+import { createHash, randomBytes } from 'node:crypto';
+import { ml_dsa44, ml_dsa65, ml_dsa87 } from '@noble/post-quantum/ml-dsa.js';
+import {
+  slh_dsa_sha2_128f,
+  slh_dsa_sha2_128s,
+  slh_dsa_sha2_192f,
+  slh_dsa_sha2_192s,
+  slh_dsa_sha2_256f,
+  slh_dsa_sha2_256s,
+  slh_dsa_shake_128f,
+  slh_dsa_shake_128s,
+  slh_dsa_shake_192f,
+  slh_dsa_shake_192s,
+  slh_dsa_shake_256f,
+  slh_dsa_shake_256s,
+} from '@noble/post-quantum/slh-dsa.js';
+import type { Signer, SigOpts } from '@noble/post-quantum/utils.js';
+import { CKH, CKP, CKR, KeyType, MechanismEnum as M } from '../../platform/cryptoki/constants';
+import { type MechanismRecord, MechParams } from '../../platform/cryptoki/types';
+import { Refusal } from './refusal';
+
+/** One parameter set of ML-DSA (FIPS 204) or SLH-DSA (FIPS 205). */
+export interface ParameterSet {
+  keyType: KeyType.ML_DSA | KeyType.SLH_DSA;
+  /** CKA_PARAMETER_SET. */
+  number: number;
+  /** Last arc of the algorithm's identifier below 2.16.840.1.101.3.4.3. */
+  arc: number;
+  signer: Signer & {
+    internal: {
+      sign(message: Uint8Array, secretKey: Uint8Array, options: Pick<SigOpts, 'extraEntropy'>): Uint8Array;
+      verify(signature: Uint8Array, message: Uint8Array, publicKey: Uint8Array): boolean;
+    };
+  };
+}
+
+const mlDsa = (number: number, arc: number, signer: ParameterSet['signer']) =>
+  ({ keyType: KeyType.ML_DSA, number, arc, signer }) as const;
+const slhDsa = (number: number, arc: number, signer: ParameterSet['signer']) =>
+  ({ keyType: KeyType.SLH_DSA, number, arc, signer }) as const;
+
+export const parameterSets: readonly ParameterSet[] = [
+  mlDsa(CKP.ML_DSA_44, 17, ml_dsa44),
+  mlDsa(CKP.ML_DSA_65, 18, ml_dsa65),
+  mlDsa(CKP.ML_DSA_87, 19, ml_dsa87),
+  slhDsa(CKP.SLH_DSA_SHA2_128S, 20, slh_dsa_sha2_128s),
+  slhDsa(CKP.SLH_DSA_SHA2_128F, 21, slh_dsa_sha2_128f),
+  slhDsa(CKP.SLH_DSA_SHA2_192S, 22, slh_dsa_sha2_192s),
+  slhDsa(CKP.SLH_DSA_SHA2_192F, 23, slh_dsa_sha2_192f),
+  slhDsa(CKP.SLH_DSA_SHA2_256S, 24, slh_dsa_sha2_256s),
+  slhDsa(CKP.SLH_DSA_SHA2_256F, 25, slh_dsa_sha2_256f),
+  slhDsa(CKP.SLH_DSA_SHAKE_128S, 26, slh_dsa_shake_128s),
+  slhDsa(CKP.SLH_DSA_SHAKE_128F, 27, slh_dsa_shake_128f),
+  slhDsa(CKP.SLH_DSA_SHAKE_192S, 28, slh_dsa_shake_192s),
+  slhDsa(CKP.SLH_DSA_SHAKE_192F, 29, slh_dsa_shake_192f),
+  slhDsa(CKP.SLH_DSA_SHAKE_256S, 30, slh_dsa_shake_256s),
+  slhDsa(CKP.SLH_DSA_SHAKE_256F, 31, slh_dsa_shake_256f),
+];
+
+export function findParameterSet(keyType: number, number: number | undefined): ParameterSet {
+  if (number === undefined) throw new Refusal(CKR.TEMPLATE_INCOMPLETE);
+  const set = parameterSets.find((each) => each.keyType === keyType && each.number === number);
+  if (!set) throw new Refusal(CKR.PARAMETER_SET_NOT_SUPPORTED);
+  return set;
+}
+
+interface PreHash {
+  /** The mechanism that names the hash in a parameter. */
+  digest: M;
+  mlDsa: M;
+  slhDsa: M;
+  name: string;
+  outputLength?: number;
+  /** Last arc of the hash's identifier below 2.16.840.1.101.3.4.2. */
+  arc: number;
+}
+
+const preHashes: readonly PreHash[] = [
+  { digest: M.SHA224, mlDsa: M.HASH_ML_DSA_SHA224, slhDsa: M.HASH_SLH_DSA_SHA224, name: 'sha224', arc: 4 },
+  { digest: M.SHA256, mlDsa: M.HASH_ML_DSA_SHA256, slhDsa: M.HASH_SLH_DSA_SHA256, name: 'sha256', arc: 1 },
+  { digest: M.SHA384, mlDsa: M.HASH_ML_DSA_SHA384, slhDsa: M.HASH_SLH_DSA_SHA384, name: 'sha384', arc: 2 },
+  { digest: M.SHA512, mlDsa: M.HASH_ML_DSA_SHA512, slhDsa: M.HASH_SLH_DSA_SHA512, name: 'sha512', arc: 3 },
+  {
+    digest: M.SHA3_224,
+    mlDsa: M.HASH_ML_DSA_SHA3_224,
+    slhDsa: M.HASH_SLH_DSA_SHA3_224,
+    name: 'sha3-224',
+    arc: 7,
+  },
+  {
+    digest: M.SHA3_256,
+    mlDsa: M.HASH_ML_DSA_SHA3_256,
+    slhDsa: M.HASH_SLH_DSA_SHA3_256,
+    name: 'sha3-256',
+    arc: 8,
+  },
+  {
+    digest: M.SHA3_384,
+    mlDsa: M.HASH_ML_DSA_SHA3_384,
+    slhDsa: M.HASH_SLH_DSA_SHA3_384,
+    name: 'sha3-384',
+    arc: 9,
+  },
+  {
+    digest: M.SHA3_512,
+    mlDsa: M.HASH_ML_DSA_SHA3_512,
+    slhDsa: M.HASH_SLH_DSA_SHA3_512,
+    name: 'sha3-512',
+    arc: 10,
+  },
+  {
+    digest: M.SHAKE_128_KEY_DERIVATION,
+    mlDsa: M.HASH_ML_DSA_SHAKE128,
+    slhDsa: M.HASH_SLH_DSA_SHAKE128,
+    name: 'shake128',
+    outputLength: 32,
+    arc: 11,
+  },
+  {
+    digest: M.SHAKE_256_KEY_DERIVATION,
+    mlDsa: M.HASH_ML_DSA_SHAKE256,
+    slhDsa: M.HASH_SLH_DSA_SHAKE256,
+    name: 'shake256',
+    outputLength: 64,
+    arc: 12,
+  },
+];
+
+/** The signature mechanisms of a key type, without the ones that make keys. */
+export function signatureMechanisms(keyType: ParameterSet['keyType']): M[] {
+  return keyType === KeyType.ML_DSA
+    ? [M.ML_DSA, M.HASH_ML_DSA, ...preHashes.map((hash) => hash.mlDsa)]
+    : [M.SLH_DSA, M.HASH_SLH_DSA, ...preHashes.map((hash) => hash.slhDsa)];
+}
+
+interface SigningChoice {
+  context: Uint8Array;
+  hedge: number;
+  preHash: PreHash | undefined;
+}
+
+function parseMechanism({ keyType }: ParameterSet, { mechanism, parameter }: MechanismRecord): SigningChoice {
+  const isMlDsa = keyType === KeyType.ML_DSA;
+  if (!signatureMechanisms(keyType).includes(mechanism)) throw new Refusal(CKR.KEY_TYPE_INCONSISTENT);
+  const isGeneric = mechanism === M.HASH_ML_DSA || mechanism === M.HASH_SLH_DSA;
+  const expected = isGeneric ? MechParams.HashSignAdditionalContext : MechParams.SignAdditionalContext;
+  const record = parameter instanceof Uint8Array ? undefined : parameter;
+  if (parameter && record?.type !== expected) throw new Refusal(CKR.MECHANISM_PARAM_INVALID);
+
+  const choice = record as { hedgeVariant: number; pContext?: Uint8Array; hash?: number } | undefined;
+  const context = choice?.pContext ?? new Uint8Array();
+  const hedge = choice?.hedgeVariant ?? CKH.HEDGE_PREFERRED;
+  const preHash = preHashes.find((hash) =>
+    isGeneric ? hash.digest === choice?.hash : (isMlDsa ? hash.mlDsa : hash.slhDsa) === mechanism,
+  );
+  if (context.length > 255 || !(hedge in CKH) || (isGeneric && !preHash)) {
+    throw new Refusal(CKR.MECHANISM_PARAM_INVALID);
+  }
+  return { context, hedge, preHash };
+}
+
+/** DER of an object identifier below 2.16.840.1.101.3.4.2, without its last arc. */
+const HASH_IDENTIFIERS = Buffer.from('06096086480165030402', 'hex');
+
+/** M' of FIPS 204, sections 5.2 and 5.4, and FIPS 205, section 10.2. */
+function formatMessage({ context, preHash }: SigningChoice, data: Uint8Array): Buffer {
+  const domain = Buffer.of(preHash ? 1 : 0, context.length);
+  if (!preHash) return Buffer.concat([domain, context, data]);
+  const { name, outputLength, arc } = preHash;
+  const options = outputLength === undefined ? {} : { outputLength };
+  const identifier = Buffer.concat([HASH_IDENTIFIERS, Buffer.of(arc)]);
+  return Buffer.concat([domain, context, identifier, createHash(name, options).update(data).digest()]);
+}
+
+export function prepareSignature(
+  set: ParameterSet,
+  secretKey: Uint8Array,
+  mechanism: MechanismRecord,
+): (data: Uint8Array) => Buffer {
+  const choice = parseMechanism(set, mechanism);
+  const { signer } = set;
+  return (data) => {
+    const extraEntropy =
+      choice.hedge === CKH.DETERMINISTIC_REQUIRED ? false : randomBytes(signer.lengths.signRand!);
+    return Buffer.from(signer.internal.sign(formatMessage(choice, data), secretKey, { extraEntropy }));
+  };
+}
+
+export function prepareVerification(
+  set: ParameterSet,
+  publicKey: Uint8Array,
+  mechanism: MechanismRecord,
+): (data: Uint8Array, signature: Uint8Array) => boolean {
+  const choice = parseMechanism(set, mechanism);
+  const { signer } = set;
+  return (data, signature) =>
+    signature.length === signer.lengths.signature &&
+    signer.internal.verify(signature, formatMessage(choice, data), publicKey);
+}

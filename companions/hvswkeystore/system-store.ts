@@ -1,0 +1,7 @@
+import type { Cryptoki } from '../../platform/cryptoki/types';
+import { createCryptoki as createKeyStore } from './index';
+import { systemStore } from './settings';
+
+export function createCryptoki(path: string): Cryptoki {
+  return createKeyStore(path, systemStore);
+}

@@ -1,0 +1,209 @@
+import { CKA, CKR, CKU } from '../../platform/cryptoki/constants';
+import { type Attributes, isKeyWithSecret, isTrue } from './attributes';
+import { isMissing } from './files';
+import type { ObjectFolder } from './object-folder';
+import { PinRulesObject } from './pin-rules';
+import { Refusal } from './refusal';
+import type { Role, TokenFolder, TokenHeader } from './token-folder';
+
+interface Login {
+  role: Role;
+  key: Buffer;
+}
+
+/** An object as the sessions of this process see it. */
+interface SessionObject {
+  attributes: Attributes;
+  owner: object;
+}
+
+let lastHandle = 0;
+
+/**
+ * One token as this process uses it: who is logged in, the objects that live only in sessions, and the numbers
+ * by which all objects are called.
+ */
+export class Token {
+  private login: Login | undefined;
+  private opened: { header: TokenHeader; objects: ObjectFolder } | undefined;
+  private readonly sessionObjects = new Map<number, SessionObject>();
+  private readonly names = new Map<number, string>();
+  private readonly handles = new Map<string, number>();
+  private readonly rulesHandle = ++lastHandle;
+  private readonly rules: PinRulesObject;
+
+  constructor(
+    readonly folder: TokenFolder,
+    /** The PIN of a store without login. */
+    private readonly ownPin: string | undefined,
+  ) {
+    this.rules = new PinRulesObject(
+      () => folder.readRules(),
+      (rules) => folder.writeRules(rules),
+      () => ({ so: this.describePin('so'), user: this.describePin('user') }),
+    );
+  }
+
+  get role(): Role | undefined {
+    return this.login?.role;
+  }
+
+  /** Takes notice of a token that was initialised anew or replaced, which ends the login. */
+  open(): void {
+    const { header } = this.folder;
+    if (this.opened?.header.content === header.content) return;
+    this.logout();
+    this.opened = { header, objects: this.folder.openObjects(header) };
+    if (this.ownPin !== undefined) {
+      this.login = { role: 'user', key: this.folder.unlock('user', this.ownPin) };
+    }
+  }
+
+  logIn(role: Role, pin: string): void {
+    if (this.login) {
+      throw new Refusal(
+        this.login.role === role ? CKR.USER_ALREADY_LOGGED_IN : CKR.USER_ANOTHER_ALREADY_LOGGED_IN,
+      );
+    }
+    this.open();
+    this.login = { role, key: this.folder.unlock(role, pin) };
+  }
+
+  /** Private objects of sessions end with the login. */
+  logout(): void {
+    this.login = undefined;
+    this.opened?.objects.lock();
+    for (const [handle, { attributes }] of this.sessionObjects) {
+      if (isTrue(attributes, CKA.PRIVATE)) this.sessionObjects.delete(handle);
+    }
+  }
+
+  /** The last session is closed: nobody stays logged in, and the next session looks anew. */
+  close(): void {
+    this.logout();
+    this.sessionObjects.clear();
+    this.opened = undefined;
+  }
+
+  setUserPin(pin: string): void {
+    if (this.login?.role !== 'so') throw new Refusal(CKR.USER_NOT_LOGGED_IN);
+    this.folder.setPin('user', pin, this.login.key);
+  }
+
+  changePin(oldPin: string, newPin: string): void {
+    const role = this.login?.role ?? 'user';
+    this.folder.setPin(role, newPin, this.folder.unlock(role, oldPin));
+  }
+
+  /** All visible objects: those of the token in the order of their creation, then those of sessions. */
+  list(): [number, Attributes][] {
+    const stored = this.withObjects((objects) => objects.list(this.key));
+    return [
+      [this.rulesHandle, this.rules.attributes],
+      ...stored.map(([name, attributes]): [number, Attributes] => [this.handleOf(name), attributes]),
+      ...[...this.sessionObjects].map(([handle, { attributes }]): [number, Attributes] => [
+        handle,
+        attributes,
+      ]),
+    ];
+  }
+
+  get(handle: number): Attributes {
+    if (handle === this.rulesHandle) return this.rules.attributes;
+    const name = this.names.get(handle);
+    const attributes =
+      name === undefined
+        ? this.sessionObjects.get(handle)?.attributes
+        : this.withObjects((objects) => objects.get(name, this.key));
+    if (!attributes) throw new Refusal(CKR.OBJECT_HANDLE_INVALID);
+    return attributes;
+  }
+
+  /** `owner` is the session with which the object ends, unless it is one of the token. */
+  add(attributes: Attributes, owner: object): number {
+    this.assertWritable(attributes);
+    if (isTrue(attributes, CKA.TOKEN)) {
+      return this.handleOf(this.withObjects((objects) => objects.add(attributes, this.key)));
+    }
+    this.sessionObjects.set(++lastHandle, { attributes, owner });
+    return lastHandle;
+  }
+
+  replace(handle: number, attributes: Attributes): void {
+    this.assertWritable(attributes);
+    const name = this.names.get(handle);
+    if (name !== undefined) this.withObjects((objects) => objects.write(name, attributes, this.key));
+    else this.sessionObjects.get(handle)!.attributes = attributes;
+  }
+
+  /** True when `handle` is the object of the PIN rules, which keeps itself. */
+  changeRules(handle: number, changes: Attributes): boolean {
+    if (handle !== this.rulesHandle) return false;
+    this.rules.change(changes);
+    return true;
+  }
+
+  remove(handle: number): void {
+    if (handle === this.rulesHandle) throw new Refusal(CKR.ACTION_PROHIBITED);
+    const name = this.names.get(handle);
+    if (name === undefined) this.sessionObjects.delete(handle);
+    else this.withObjects((objects) => objects.remove(name));
+  }
+
+  endSession(owner: object): void {
+    for (const [handle, object] of this.sessionObjects) {
+      if (object.owner === owner) this.sessionObjects.delete(handle);
+    }
+  }
+
+  /** Only the user reaches private objects; the security officer sets PINs. */
+  private get key(): Buffer | undefined {
+    return this.login?.role === 'user' ? this.login.key : undefined;
+  }
+
+  private assertWritable(attributes: Attributes): void {
+    const isPrivate = isTrue(attributes, CKA.PRIVATE);
+    if (isPrivate && !this.key) throw new Refusal(CKR.USER_NOT_LOGGED_IN);
+    // Such a key would lie open on the disk.
+    if (!isPrivate && isTrue(attributes, CKA.TOKEN) && isKeyWithSecret(attributes)) {
+      throw new Refusal(CKR.TEMPLATE_INCONSISTENT);
+    }
+  }
+
+  private withObjects<T>(work: (objects: ObjectFolder) => T): T {
+    if (!this.opened) this.open();
+    try {
+      return work(this.opened!.objects);
+    } catch (error) {
+      if (!isMissing(error)) throw error;
+      this.opened = undefined;
+      this.open();
+      return work(this.opened!.objects);
+    }
+  }
+
+  private handleOf(name: string): number {
+    const known = this.handles.get(name);
+    if (known !== undefined) return known;
+    this.handles.set(name, ++lastHandle);
+    this.names.set(lastHandle, name);
+    return lastHandle;
+  }
+
+  private describePin(role: Role): object {
+    const { failed, lastSetup, lastLogin } = this.folder.readPinState(role);
+    return {
+      status: this.folder.hasPin(role) ? 1 : 0,
+      lsetup: lastSetup,
+      llogin: lastLogin,
+      failed,
+      update: 0,
+    };
+  }
+}
+
+export function parseRole(userType: number): Role {
+  if (userType === CKU.SO) return 'so';
+  if (userType === CKU.USER) return 'user';
+  throw new Refusal(CKR.USER_TYPE_INVALID);
+}
