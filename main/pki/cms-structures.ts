@@ -8,7 +8,7 @@ const LIMITS = { maxNodes: 200_000, maxContentLength: 256 * 1024 * 1024, parseEm
 
 export function parseContentInfo(der: ArrayBuffer | Uint8Array<ArrayBuffer>): pkijs.ContentInfo {
   const { offset, result } = asn1js.fromBER(der, LIMITS);
-  if (offset === -1) throw new Error(result.error || 'Invalid ASN.1');
+  if (offset === -1) throw new Error('Invalid ASN.1');
   return new pkijs.ContentInfo({ schema: result });
 }
 

@@ -23,13 +23,9 @@ export function decodePEM(pem: string, tag = '[A-Z0-9 ]+'): Uint8Array<ArrayBuff
 export function removeHeader(text: string): string;
 export function removeHeader(text: string | undefined): string | undefined;
 export function removeHeader(text: string | undefined): string | undefined {
-  return text && removeArmour(text, ARMOUR_LABELS);
-}
-
-/** As `removeHeader`, for labels that only one reader knows. */
-export function removeArmour(text: string, labels: readonly string[]): string {
+  if (!text) return text;
   let body = text;
-  for (const label of labels) {
+  for (const label of ARMOUR_LABELS) {
     body = body.replace(`-----BEGIN ${label}-----`, '').replace(`-----END ${label}-----`, '');
   }
   return body.replace(/[ \r\n]/g, '');

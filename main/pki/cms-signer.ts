@@ -1,0 +1,90 @@
+import { webcrypto } from 'node:crypto';
+import * as asn1js from 'asn1js';
+import * as pkijs from 'pkijs';
+import { Logger } from '../core/logger';
+import { Misc } from '../core/misc';
+import { Certificate } from './certificate';
+import { certificatesOf } from './cms-structures';
+
+/** Who signed a SignedData, and whether the signature is theirs. */
+
+const logger = Logger.getLogger('CMS');
+const engine = new pkijs.CryptoEngine({ name: 'node', crypto: webcrypto as Crypto });
+
+const ID_CONTENT_TYPE = '1.2.840.113549.1.9.3';
+
+export function extractCertificates(signedData: pkijs.SignedData): Certificate[] {
+  return certificatesOf(signedData).map(Certificate.convert);
+}
+
+/** The certificate that the signer info names, if it is among the given ones. */
+export function extractSignerCert(
+  { version, sid }: pkijs.SignerInfo,
+  certificates: readonly Certificate[],
+): Certificate | undefined {
+  if (version !== 1 && version !== 3) throw new Error(`Unsupported SignerInfo version: ${version}`);
+  const signer = version === 1 ? byIssuer(sid, certificates) : byKeyIdentifier(sid, certificates);
+  if (!signer) logger.warn('extractSignerCert():Signer certificate not found');
+  return signer;
+}
+
+function byIssuer(sid: unknown, certificates: readonly Certificate[]): Certificate | undefined {
+  if (!(sid instanceof pkijs.IssuerAndSerialNumber)) return undefined;
+  const serial = Certificate.parseSerial(sid.serialNumber);
+  const issuer = Certificate.parseRDN(sid.issuer);
+  return certificates.find((certificate) => certificate.serial === serial && certificate.issuer === issuer);
+}
+
+function byKeyIdentifier(sid: unknown, certificates: readonly Certificate[]): Certificate | undefined {
+  // [0] IMPLICIT holds the bytes themselves; some encoders put an OCTET STRING into it.
+  const block = sid instanceof asn1js.Constructed ? sid.valueBlock.value[0] : sid;
+  if (!(block instanceof asn1js.Primitive || block instanceof asn1js.OctetString)) return undefined;
+  const identifier = Misc.uint8ArrayToHexString(block.valueBlock.valueHexView);
+  if (!identifier) return undefined;
+  return certificates.find((certificate) => certificate.getSubjectKeyIdentifier() === identifier);
+}
+
+/**
+ * Verifies a signature with the key of exactly this certificate, the one whose chain is checked too. `stamped`
+ * is what a time stamp must cover.
+ */
+export async function verifySignerInfo(
+  signedData: pkijs.SignedData,
+  signerInfo: pkijs.SignerInfo,
+  signer: Certificate,
+  stamped?: ArrayBuffer,
+): Promise<boolean> {
+  assertContentType(signedData, signerInfo);
+  const certificate = pkijs.Certificate.fromBER(Misc.base64ToUint8Array(signer.pem));
+  // Given all certificates, the toolkit would pick a signer by rules of its own, and maybe another one.
+  const sid = new pkijs.IssuerAndSerialNumber({
+    issuer: certificate.issuer,
+    serialNumber: certificate.serialNumber,
+  });
+  const only = new pkijs.SignedData({
+    version: signedData.version,
+    digestAlgorithms: signedData.digestAlgorithms,
+    encapContentInfo: signedData.encapContentInfo,
+    certificates: [certificate],
+    signerInfos: [new pkijs.SignerInfo({ ...signerInfo, sid })],
+  });
+  const result = await only.verify(
+    { signer: 0, extendedMode: true, ...(stamped && { data: stamped }) },
+    engine,
+  );
+  return result.signatureVerified === true;
+}
+
+/**
+ * The signed content type must be that of the content (RFC 5652, 11.1). Otherwise what was signed as a time
+ * stamp, with bytes of a stranger's choice in it, could be passed off as a script.
+ */
+function assertContentType({ encapContentInfo }: pkijs.SignedData, { signedAttrs }: pkijs.SignerInfo): void {
+  if (!signedAttrs) return;
+  const attribute = signedAttrs.attributes.find(({ type }) => type === ID_CONTENT_TYPE);
+  const [contentType] = (attribute?.values ?? []) as asn1js.BaseBlock[];
+  const matches =
+    contentType instanceof asn1js.ObjectIdentifier &&
+    contentType.getValue() === encapContentInfo.eContentType;
+  if (!matches) throw new Error('The signed content type is not that of the content');
+}
