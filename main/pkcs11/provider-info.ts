@@ -1,0 +1,80 @@
+import { createHash } from 'node:crypto';
+import { type Slot, SlotFlag } from './slot';
+
+/** What a slot and its token offer, in the form that the windows get. */
+export interface ProviderInfo {
+  id: string;
+  /** Position among the module's slots with a token, or -1. */
+  slot: number;
+  name: string;
+  reader: string;
+  serialNumber: string;
+  /** Families such as "RSA-PSS" and "ML-DSA". */
+  algorithms: string[];
+  isRemovable: boolean;
+  isHardware: boolean;
+}
+
+/** The names of `MechanismEnum` that show each family. */
+const FAMILIES: Record<string, string[]> = {
+  'SHA-1': ['SHA_1'],
+  'SHA-256': ['SHA256'],
+  'SHA-384': ['SHA384'],
+  'SHA-512': ['SHA512'],
+  'RSASSA-PKCS1-v1_5': [
+    'RSA_PKCS',
+    ...['SHA1', 'SHA256', 'SHA384', 'SHA512'].map((hash) => `${hash}_RSA_PKCS`),
+  ],
+  'RSA-PSS': ['SHA1', 'SHA256', 'SHA384', 'SHA512'].map((hash) => `${hash}_RSA_PKCS_PSS`),
+  'RSA-OAEP': ['RSA_PKCS_OAEP'],
+  ECDSA: ['ECDSA', 'ECDSA_SHA1', 'ECDSA_SHA256', 'ECDSA_SHA384', 'ECDSA_SHA512'],
+  ECDH: ['ECDH1_DERIVE'],
+  'AES-CBC': ['AES_CBC_PAD'],
+  'AES-ECB': ['AES_ECB'],
+  'AES-GCM': ['AES_GCM'],
+  'AES-KW': ['AES_KEY_WRAP_PAD'],
+  'ML-DSA': ['ML_DSA', 'ML_DSA_KEY_PAIR_GEN'],
+  'HASH-ML-DSA': preHashNames('HASH_ML_DSA'),
+  'SLH-DSA': ['SLH_DSA', 'SLH_DSA_KEY_PAIR_GEN'],
+  'HASH-SLH-DSA': preHashNames('HASH_SLH_DSA'),
+};
+
+/** Without the SHAKE ones: what they alone can do is not offered. */
+function preHashNames(base: string): string[] {
+  const sizes = ['224', '256', '384', '512'];
+  return [base, ...sizes.map((size) => `${base}_SHA${size}`), ...sizes.map((size) => `${base}_SHA3_${size}`)];
+}
+
+const familyOf = new Map(
+  Object.entries(FAMILIES).flatMap(([family, names]) => names.map((name) => [name, family] as const)),
+);
+
+export function getProviderInfo(slot: Slot): ProviderInfo {
+  return {
+    id: calculateProviderID(slot),
+    slot: slot.module.getSlots(true).indexOf(slot),
+    name: slot.getToken().label,
+    reader: slot.slotDescription,
+    serialNumber: slot.getToken().tokenInfo.serialNumber,
+    algorithms: algorithmsOf(slot),
+    isRemovable: (slot.flags & SlotFlag.REMOVABLE_DEVICE) !== 0,
+    isHardware: (slot.flags & SlotFlag.HW_SLOT) !== 0,
+  };
+}
+
+export function calculateProviderID(slot: Slot): string {
+  const { serialNumber } = slot.getToken().tokenInfo;
+  const identity = [slot.manufacturerID, slot.slotDescription, serialNumber, slot.handle.toString('hex')];
+  return createHash('sha1').update(identity.join('')).digest('hex');
+}
+
+/** Each family once, in the order of the slot's mechanism list. */
+function algorithmsOf(slot: Slot): string[] {
+  const mechanisms = slot.getMechanisms();
+  const algorithms = new Set<string>();
+  for (let index = 0; index < mechanisms.length; index++) {
+    const family = familyOf.get(mechanisms.tryGetItem(index)?.name ?? '');
+    if (family) algorithms.add(family);
+  }
+  return [...algorithms];
+}

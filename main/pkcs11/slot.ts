@@ -1,0 +1,106 @@
+import { CKF } from '../../platform/cryptoki/constants';
+import { HandleObject } from '../../platform/cryptoki/library-object';
+import { Session } from '../../platform/cryptoki/session';
+import type { CkVersion, Cryptoki, Handle } from '../../platform/cryptoki/types';
+import { Logger } from '../core/logger';
+import { MechanismCollection } from './mechanism';
+import type { Module } from './module';
+import type { ProviderInfo } from './provider-info';
+import type { TokenInfo } from './token-info';
+
+const log = Logger.getLogger('Slot');
+
+export enum SlotFlag {
+  UNKNOWN = 0,
+  TOKEN_PRESENT = 1,
+  REMOVABLE_DEVICE = 2,
+  HW_SLOT = 4,
+}
+
+/** What this layer needs of the token object that the factory makes. */
+export interface SlotToken {
+  enable: boolean;
+  label: string;
+  tokenInfo: TokenInfo;
+  info?: ProviderInfo;
+}
+
+export type CreateToken = (
+  module: Module,
+  slot: Slot,
+  handle: Handle,
+  lib: Cryptoki,
+) => SlotToken | undefined;
+
+/** One slot as it was when it was built, with the token object of its token. */
+export class Slot extends HandleObject {
+  private static createToken: CreateToken = () => {
+    throw new Error('Slot.useTokenFactory was not called');
+  };
+
+  slotDescription = '';
+  manufacturerID = '';
+  /** Bits of `SlotFlag`. */
+  flags = 0;
+  hardwareVersion: CkVersion = { major: 0, minor: 0 };
+  firmwareVersion: CkVersion = { major: 0, minor: 0 };
+  readonly token: SlotToken;
+
+  constructor(
+    readonly index: number,
+    handle: Handle,
+    readonly module: Module,
+    lib: Cryptoki,
+  ) {
+    super(handle, lib);
+    this.getInfo();
+    const token = Slot.createToken(module, this, handle, lib);
+    if (!token) throw new Error(`No token object was made for slot ${index} (${this.slotDescription})`);
+    token.enable = true;
+    this.token = token;
+  }
+
+  /** Called once at start: the token kinds stand on this layer, so it can't import their factory. */
+  static useTokenFactory(create: CreateToken): void {
+    Slot.createToken = create;
+  }
+
+  getToken(): SlotToken {
+    return this.token;
+  }
+
+  getMechanisms(): MechanismCollection {
+    return new MechanismCollection(this.lib.C_GetMechanismList(this.handle), this.handle, this.lib);
+  }
+
+  /** Gives the label as the token holds it. */
+  initToken(soPin: string, label = ''): string {
+    return this.lib.C_InitToken(this.handle, soPin, label).trimEnd();
+  }
+
+  open(flags: number = CKF.SERIAL_SESSION): Session<Slot> {
+    log.debug('open():ENTER');
+    const handle = this.lib.C_OpenSession(this.handle, flags);
+    log.debug(`open():hSession = ${handle.toString('hex')}`);
+    const session = new Session(handle, this as Slot, this.lib);
+    log.debug('open():LEAVE');
+    return session;
+  }
+
+  closeAll(): void {
+    this.lib.C_CloseAllSessions(this.handle);
+  }
+
+  getInfo(): void {
+    log.debug('getInfo():ENTER');
+    const info = this.lib.C_GetSlotInfo(this.handle);
+    log.debug('getInfo():Success in C_GetSlotInfo()');
+    log.debug(`getInfo():info = ${JSON.stringify(info)}`);
+    this.slotDescription = info.slotDescription;
+    this.manufacturerID = info.manufacturerID;
+    this.flags = info.flags;
+    this.hardwareVersion = info.hardwareVersion;
+    this.firmwareVersion = info.firmwareVersion;
+    log.debug('getInfo():LEAVE');
+  }
+}
