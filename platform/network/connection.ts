@@ -1,0 +1,85 @@
+import { type IncomingMessage, request } from 'node:http';
+import { connect, isIP, type Socket } from 'node:net';
+import type { Duplex } from 'node:stream';
+import tls, { type SecureContext, type TLSSocket } from 'node:tls';
+import { NetError } from './net-error';
+
+/** A connection on which nothing moves for so long is given up, whatever the caller allows. */
+export const IDLE_LIMIT_MS = 300_000;
+
+export interface ConnectOptions {
+  host: string;
+  port: number;
+  signal?: AbortSignal;
+  timeoutMs?: number;
+}
+
+export function openSocket({
+  host,
+  port,
+  signal,
+  timeoutMs = IDLE_LIMIT_MS,
+}: ConnectOptions): Promise<Socket> {
+  return new Promise((resolve, reject) => {
+    const socket = connect({ host, port, signal });
+    socket.on('error', reject);
+    limitIdle(socket, timeoutMs);
+    socket.once('connect', () => {
+      limitIdle(socket);
+      resolve(socket);
+    });
+  });
+}
+
+/** Any certificate passes: the caller checks it before anything is sent. */
+export function encrypt(socket: Duplex, host: string): Promise<TLSSocket> {
+  return new Promise((resolve, reject) => {
+    const encrypted = tls.connect({
+      socket,
+      host,
+      servername: isIP(host) ? '' : host,
+      rejectUnauthorized: false,
+      secureContext: systemTrust(),
+    });
+    // The plain socket no longer sees what moves.
+    if ('setTimeout' in socket) (socket as Socket).setTimeout(0);
+    limitIdle(encrypted);
+    encrypted.on('error', reject);
+    // A peer that hangs up in the middle of the handshake causes no error by itself.
+    encrypted.once('close', () => reject(new NetError('ERR_CONNECTION_RESET')));
+    encrypted.once('secureConnect', () => resolve(encrypted));
+  });
+}
+
+/** Asks a proxy for a way through. Any status but 200 means that there is none. */
+export function openTunnel(
+  socket: Duplex,
+  target: string,
+  headers: Record<string, string>,
+): Promise<IncomingMessage> {
+  return new Promise((resolve, reject) => {
+    const call = request({
+      method: 'CONNECT',
+      path: target,
+      headers: { host: target, ...headers },
+      createConnection: () => socket,
+    });
+    call.on('error', reject);
+    call.once('connect', resolve);
+    call.end();
+  });
+}
+
+let trust: SecureContext | undefined;
+
+/** The roots of the operating system beside the usual ones, where the runtime can read them (Node.js 22.15). */
+function systemTrust(): SecureContext | undefined {
+  const { getCACertificates: read } = tls as { getCACertificates?: (type: 'default' | 'system') => string[] };
+  if (read) trust ??= tls.createSecureContext({ ca: [...read('default'), ...read('system')] });
+  return trust;
+}
+
+function limitIdle(socket: Socket, timeoutMs = IDLE_LIMIT_MS): void {
+  socket.removeAllListeners('timeout');
+  socket.setTimeout(timeoutMs, () => socket.destroy(new NetError('ERR_TIMED_OUT')));
+}

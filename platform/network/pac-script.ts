@@ -1,0 +1,60 @@
+import { createSocket } from 'node:dgram';
+import { readFile } from 'node:fs/promises';
+import { createRequire } from 'node:module';
+import { fileURLToPath } from 'node:url';
+
+/** Answers which proxies lead to an address, in the form "PROXY one:8080; DIRECT". */
+export type PacScript = (url: URL) => Promise<string>;
+
+const LOAD_TIMEOUT_MS = 10_000;
+const MEMORY_LIMIT = 64 * 1024 * 1024;
+/** The engine asks once in some ten thousand steps. A script that doesn't end would hold up the program. */
+const MAX_STEPS = 2000;
+
+export async function loadPacScript(address: string): Promise<PacScript> {
+  const source = address.startsWith('file:')
+    ? await readFile(fileURLToPath(address), 'utf8')
+    : await download(address);
+  // Only who uses such a script pays for its engine.
+  const [{ createPacResolver }, { QuickJS }] = await Promise.all([
+    import('pac-resolver'),
+    import('quickjs-wasi'),
+  ]);
+  const wasm = await readFile(createRequire(import.meta.url).resolve('quickjs-wasi/quickjs.wasm'));
+  let steps = 0;
+  const engine = await QuickJS.create({
+    wasm,
+    memoryLimit: MEMORY_LIMIT,
+    interruptHandler: () => ++steps > MAX_STEPS,
+  });
+  const findProxy = createPacResolver(engine, source, { sandbox: { myIpAddress, alert: () => {} } });
+  return async (url) => {
+    steps = 0;
+    // Of an encrypted request the script, often loaded in the clear, must learn no more than the host.
+    const shown = url.protocol === 'https:' ? new URL(url.origin) : new URL(url);
+    shown.username = '';
+    shown.password = '';
+    return String((await findProxy(shown)) ?? 'DIRECT');
+  };
+}
+
+async function download(address: string): Promise<string> {
+  const response = await fetch(address, { signal: AbortSignal.timeout(LOAD_TIMEOUT_MS) });
+  if (!response.ok) throw new Error(`The proxy script answered with status ${response.status}`);
+  return response.text();
+}
+
+/** The address that this computer takes towards the internet. Connecting a datagram socket sends nothing. */
+async function myIpAddress(): Promise<string> {
+  const socket = createSocket('udp4');
+  try {
+    return await new Promise<string>((resolve, reject) => {
+      socket.once('error', reject);
+      socket.connect(53, '8.8.8.8', () => resolve(socket.address().address));
+    });
+  } catch {
+    return '127.0.0.1';
+  } finally {
+    socket.close();
+  }
+}

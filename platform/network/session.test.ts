@@ -1,0 +1,301 @@
+import { webcrypto } from 'node:crypto';
+import { createServer, type IncomingMessage, type RequestListener } from 'node:http';
+import { createServer as createTlsServer } from 'node:https';
+import { type AddressInfo, createServer as createTcpServer, type Server } from 'node:net';
+import tls from 'node:tls';
+import * as pkijs from 'pkijs';
+import { afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import { type Identity, issue, toDer } from '../../testbed/certificates';
+import { type ForwardProxy, type ProxyOptions, startForwardProxy } from '../../testbed/forward-proxy';
+import { type CertificateCheck, type LoginRequest, NetworkSession } from './index';
+
+let session: NetworkSession;
+const closing: (() => void)[] = [];
+let trusted: { key: string; cert: string };
+let unknown: { key: string; cert: string };
+
+async function listen(server: Server): Promise<number> {
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  closing.push(() => server.close());
+  return (server.address() as AddressInfo).port;
+}
+
+async function proxy(options?: ProxyOptions): Promise<ForwardProxy> {
+  const started = await startForwardProxy(options);
+  closing.push(started.close);
+  return started;
+}
+
+async function deadPort(): Promise<number> {
+  const server = createTcpServer();
+  const port = await listen(server);
+  server.close();
+  return port;
+}
+
+const answer: RequestListener = (request, response) => {
+  response.end(`${request.method} ${request.url} ${request.headers.host}`);
+};
+const web = (listener: RequestListener = answer) => listen(createServer(listener));
+const secureWeb = (identity = trusted) => listen(createTlsServer(identity, answer));
+
+async function text(response: IncomingMessage): Promise<string> {
+  return Buffer.concat(await response.toArray()).toString();
+}
+
+const pac = (body: string) =>
+  `data:text/plain,${encodeURIComponent(`function FindProxyForURL(url, host) { ${body} }`)}`;
+
+async function pem(identity: Identity): Promise<{ key: string; cert: string }> {
+  const wrap = (label: string, bytes: Uint8Array) =>
+    `-----BEGIN ${label}-----\n${Buffer.from(bytes).toString('base64')}\n-----END ${label}-----\n`;
+  const key = new Uint8Array(await webcrypto.subtle.exportKey('pkcs8', identity.keys.privateKey));
+  return { key: wrap('PRIVATE KEY', key), cert: wrap('CERTIFICATE', toDer(identity.certificate)) };
+}
+
+beforeAll(async () => {
+  const names = new pkijs.GeneralNames({
+    names: ['localhost', 'shop.example'].map((value) => new pkijs.GeneralName({ type: 2, value })),
+  });
+  const extensions = [
+    new pkijs.Extension({ extnID: '2.5.29.17', critical: false, extnValue: names.toSchema().toBER() }),
+  ];
+  const ca = await issue({ subject: [['CN', 'Company root']], isCA: true });
+  trusted = await pem(await issue({ subject: [['CN', 'shop.example']], issuer: ca, extensions, serial: 2 }));
+  unknown = await pem(await issue({ subject: [['CN', 'stranger']], extensions }));
+  // As a runtime does that can read the certificates of the operating system.
+  const roots = await pem(ca);
+  Object.assign(tls, { getCACertificates: (type: string) => (type === 'system' ? [roots.cert] : []) });
+});
+
+beforeEach(() => {
+  session = new NetworkSession();
+  session.setProxy({ mode: 'direct' });
+});
+afterEach(() => {
+  for (const close of closing.splice(0)) close();
+});
+
+describe('a proxy that demands a log-in', () => {
+  const onLogin = vi.fn((_: LoginRequest) => ({ userName: 'ann', password: 'pä:ss' }));
+  beforeEach(() => onLogin.mockClear());
+
+  it.each([
+    { name: 'an address in the clear', secure: false, tlsToProxy: false },
+    { name: 'an encrypted address', secure: true, tlsToProxy: false },
+    { name: 'an encrypted address through an encrypted proxy', secure: true, tlsToProxy: true },
+  ])('lets requests to $name through, and is told the password once', async ({ secure, tlsToProxy }) => {
+    const port = await (secure ? secureWeb() : web());
+    const { port: proxyPort, requests } = await proxy({
+      login: 'ann:pä:ss',
+      tls: tlsToProxy ? trusted : undefined,
+    });
+    session.setProxy({
+      mode: 'fixed_servers',
+      proxyRules: `${tlsToProxy ? 'https' : 'http'}://localhost:${proxyPort}`,
+    });
+    const url = `${secure ? 'https' : 'http'}://shop.example:${port}/a?b=c`;
+    const send = async () =>
+      text(await session.request({ url, method: 'POST', body: Buffer.from('x'), onLogin }));
+
+    expect(await send()).toBe(`POST /a?b=c shop.example:${port}`);
+    expect(await send()).toBe(`POST /a?b=c shop.example:${port}`);
+    const line = secure ? `CONNECT shop.example:${port}` : `POST ${url}`;
+    expect(requests).toEqual([line, line, line]);
+    expect(onLogin.mock.calls).toEqual([
+      [{ isProxy: true, host: 'localhost', port: proxyPort, challenge: 'Basic realm="office"' }],
+    ]);
+
+    session.clearAuthCache();
+    await send();
+    expect(onLogin).toHaveBeenCalledTimes(2);
+  });
+
+  it('asks again for a wrong password, and its refusal stands when there is no answer', async () => {
+    const { port: proxyPort } = await proxy({ login: 'ann:right' });
+    session.setProxy({ mode: 'fixed_servers', proxyRules: `http://127.0.0.1:${proxyPort}` });
+    const once = vi.fn((_: LoginRequest) =>
+      once.mock.calls.length === 1 ? { userName: 'ann', password: 'wrong' } : undefined,
+    );
+    const response = await session.request({ url: 'http://shop.example/', onLogin: once });
+    expect(response.statusCode).toBe(407);
+    expect(once).toHaveBeenCalledTimes(2);
+    await expect(session.request({ url: 'https://shop.example/' })).rejects.toThrow(
+      'net::ERR_TUNNEL_CONNECTION_FAILED',
+    );
+  });
+});
+
+describe('a proxy script', () => {
+  it('leads past a dead first proxy', async () => {
+    const port = await web();
+    const { port: proxyPort, requests } = await proxy();
+    const dead = await deadPort();
+    session.setProxy({
+      mode: 'pac_script',
+      pacScript: pac(
+        `return "PROXY 127.0.0.1:${dead}; SOCKS 127.0.0.1:1; PROXY 127.0.0.1:${proxyPort}; DIRECT"`,
+      ),
+    });
+    const response = await session.request({ url: `http://shop.example:${port}/x` });
+    expect(await text(response)).toBe(`GET /x shop.example:${port}`);
+    expect(requests).toEqual([`GET http://shop.example:${port}/x`]);
+  });
+
+  it('decides by host and address, and sees no path of an encrypted one', async () => {
+    session.setProxy({
+      mode: 'pac_script',
+      pacScript: pac(`
+        if (isInNet(host, "10.0.0.0", "255.0.0.0") || isPlainHostName(host)) return "DIRECT";
+        return "PROXY p:1 " + encodeURIComponent(url) + " " + /^[0-9.]+$/.test(myIpAddress());`),
+    });
+    expect(await session.resolveProxy('http://10.1.1.1/')).toBe('DIRECT');
+    expect(await session.resolveProxy('http://intranet/')).toBe('DIRECT');
+    expect(await session.resolveProxy('http://a.example/p?q')).toContain(
+      `${encodeURIComponent('http://a.example/p?q')} true`,
+    );
+    expect(await session.resolveProxy('https://a.example/p?q')).toContain(
+      `${encodeURIComponent('https://a.example/')} true`,
+    );
+  });
+
+  it.each([
+    { name: 'never ends', pacScript: pac('while (true) {}') },
+    { name: 'is not there', pacScript: 'file:///no/such/file.pac' },
+    { name: 'is no script', pacScript: 'data:text/plain,<html>' },
+  ])('that $name fails the request', async ({ pacScript }) => {
+    session.setProxy({ mode: 'pac_script', pacScript });
+    const started = Date.now();
+    await expect(session.request({ url: 'http://shop.example/' })).rejects.toThrow(
+      'net::ERR_MANDATORY_PROXY_CONFIGURATION_FAILED',
+    );
+    expect(Date.now() - started).toBeLessThan(5000);
+  });
+});
+
+describe('failures have the names that the texts are chosen by', () => {
+  const cases: { name: string; code: string; url: () => Promise<string>; rules?: () => Promise<string> }[] = [
+    {
+      name: 'a closed port',
+      code: 'ERR_CONNECTION_REFUSED',
+      url: async () => `http://127.0.0.1:${await deadPort()}`,
+    },
+    {
+      name: 'a server that hangs up',
+      code: 'ERR_CONNECTION_RESET',
+      url: async () => `http://127.0.0.1:${await listen(createTcpServer((socket) => socket.destroy()))}`,
+    },
+    {
+      name: 'a server that hangs up while keys are agreed on',
+      code: 'ERR_CONNECTION_RESET',
+      url: async () => `https://127.0.0.1:${await listen(createTcpServer((socket) => socket.destroy()))}`,
+    },
+    {
+      name: 'an unknown certificate',
+      code: 'ERR_CERT_AUTHORITY_INVALID',
+      url: async () => `https://localhost:${await secureWeb(unknown)}`,
+    },
+    {
+      name: 'a certificate for another name',
+      code: 'ERR_CERT_COMMON_NAME_INVALID',
+      url: async () => `https://127.0.0.1:${await secureWeb()}`,
+    },
+    { name: 'an address that is none', code: 'ERR_INVALID_URL', url: async () => 'shop.example' },
+    { name: 'another scheme', code: 'ERR_UNKNOWN_URL_SCHEME', url: async () => 'ldap://shop.example/cn=crl' },
+    {
+      name: 'a dead proxy',
+      code: 'ERR_PROXY_CONNECTION_FAILED',
+      url: async () => 'http://shop.example',
+      rules: async () => `http://127.0.0.1:${await deadPort()}`,
+    },
+    {
+      name: 'a proxy that opens no tunnel',
+      code: 'ERR_TUNNEL_CONNECTION_FAILED',
+      url: async () => 'https://shop.example',
+      rules: async () => `http://127.0.0.1:${(await proxy({ refuseTunnel: 403 })).port}`,
+    },
+    {
+      name: 'a proxy with an unknown certificate',
+      code: 'ERR_PROXY_CERTIFICATE_INVALID',
+      url: async () => 'http://shop.example',
+      rules: async () => `https://localhost:${(await proxy({ tls: unknown })).port}`,
+    },
+  ];
+
+  it.each(cases)('$code for $name', async ({ code, url, rules }) => {
+    if (rules) session.setProxy({ mode: 'fixed_servers', proxyRules: await rules() });
+    await expect(session.request({ url: await url() })).rejects.toThrow(new RegExp(`^net::${code}$`));
+  });
+
+  it('ERR_ABORTED for a request that is given up, or whose connection is closed', async () => {
+    const url = `http://127.0.0.1:${await listen(createTcpServer((socket) => socket.on('error', () => {})))}`;
+    const control = new AbortController();
+    const first = expect(session.request({ url, signal: control.signal })).rejects.toThrow(
+      'net::ERR_ABORTED',
+    );
+    const second = expect(session.request({ url })).rejects.toThrow('net::ERR_ABORTED');
+    await new Promise((resolve) => setTimeout(resolve, 100));
+    control.abort();
+    await first;
+    session.closeAllConnections();
+    await second;
+  });
+});
+
+it('asks the certificate hook, whose verdict holds', async () => {
+  const checks: CertificateCheck[] = [];
+  const verdict = (change: (code: number) => number) =>
+    session.setCertificateVerifyProc((check) => {
+      checks.push(check);
+      return change(check.errorCode);
+    });
+  const good = { url: `https://localhost:${await secureWeb()}` };
+  const bad = { url: `https://localhost:${await secureWeb(unknown)}` };
+
+  verdict((code) => code);
+  expect((await session.request(good)).statusCode).toBe(200);
+  await expect(session.request(bad)).rejects.toThrow('net::ERR_CERT_AUTHORITY_INVALID');
+  expect(checks).toEqual([
+    { hostname: 'localhost', subjectName: 'shop.example', errorCode: 0, verificationResult: 'OK' },
+    {
+      hostname: 'localhost',
+      subjectName: 'stranger',
+      errorCode: -202,
+      verificationResult: 'net::ERR_CERT_AUTHORITY_INVALID',
+    },
+  ]);
+  verdict(() => 0);
+  expect((await session.request(bad)).statusCode).toBe(200);
+  verdict(() => -2);
+  await expect(session.request(good)).rejects.toThrow('net::ERR_CERT_INVALID');
+});
+
+it('follows the server elsewhere, without handing its secrets on', async () => {
+  const show: RequestListener = (request, response) => {
+    const { authorization, origin, 'content-type': type } = request.headers;
+    response.end(JSON.stringify([request.method, authorization, origin, type]));
+  };
+  const other = await web(show);
+  const first = await web((request, response) => {
+    response.writeHead(Number(request.url?.slice(1)), { location: `http://127.0.0.1:${other}/` }).end();
+  });
+  session.onBeforeSendHeaders((headers) => ({ ...headers, origin: 'hvkeyward://localhost' }));
+  const send = async (status: number) =>
+    JSON.parse(
+      await text(
+        await session.request({
+          url: `http://127.0.0.1:${first}/${status}`,
+          method: 'POST',
+          headers: { Authorization: 'secret', 'Content-Type': 'text/plain' },
+          body: Buffer.from('x'),
+        }),
+      ),
+    );
+  expect(await send(302)).toEqual(['GET', null, 'hvkeyward://localhost', null]);
+  expect(await send(307)).toEqual(['POST', null, 'hvkeyward://localhost', 'text/plain']);
+
+  const circle = await web((_, response) => void response.writeHead(301, { location: '/' }).end());
+  await expect(session.request({ url: `http://127.0.0.1:${circle}` })).rejects.toThrow(
+    'net::ERR_TOO_MANY_REDIRECTS',
+  );
+});

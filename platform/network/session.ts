@@ -1,0 +1,325 @@
+import { request as httpRequest, type IncomingMessage } from 'node:http';
+import type { Socket } from 'node:net';
+import type { Duplex } from 'node:stream';
+import { assertCertificate, type CertificateHook } from './certificate-check';
+import { encrypt, openSocket, openTunnel } from './connection';
+import { isOnline } from './host-network';
+import { NetError, toNetError } from './net-error';
+import { loadPacScript } from './pac-script';
+import { type ProxyServer, parseProxyServer, parseRoutes, proxyEntry, type Route } from './proxy-server';
+import { chooseSystemProxy, readSystemProxy, type SystemProxy } from './system-proxy';
+
+export type ProxyConfig =
+  | { mode: 'direct' }
+  | { mode: 'system' }
+  /** Every address through one proxy, such as "http://proxy.example:8080". */
+  | { mode: 'fixed_servers'; proxyRules: string }
+  | { mode: 'pac_script'; pacScript: string };
+
+export interface Credentials {
+  userName: string;
+  password: string;
+}
+
+export interface LoginRequest {
+  isProxy: boolean;
+  host: string;
+  port: number;
+  /** The authentication that is asked for, such as 'Basic realm="office"'. */
+  challenge: string;
+}
+
+export interface NetRequest {
+  url: string;
+  method?: string;
+  headers?: Record<string, string>;
+  body?: Uint8Array;
+  signal?: AbortSignal;
+  /**
+   * Asked whenever a proxy or a server wants credentials, again when it refused them. Without an answer the
+   * refusal stands; an error fails the request.
+   */
+  onLogin?: (login: LoginRequest) => Credentials | undefined;
+}
+
+export type HeaderHook = (headers: Record<string, string>) => Record<string, string>;
+
+type Resolver = (url: URL) => Promise<string>;
+
+const PROXY_CONNECT_TIMEOUT_MS = 10_000;
+/** For so long a proxy that could not be reached is tried after the others. */
+const DEAD_PROXY_MS = 300_000;
+const MAX_REDIRECTS = 20;
+
+/** HTTP with shared proxy settings, credentials and certificate checks. */
+export class NetworkSession {
+  private proxyConfig: ProxyConfig = { mode: 'system' };
+  private resolver: Promise<Resolver> | undefined;
+  private headerHook: HeaderHook = (headers) => headers;
+  private certificateHook: CertificateHook | undefined;
+  /** Authorization headers by the proxy or server that took them. */
+  private readonly credentials = new Map<string, string>();
+  private readonly sockets = new Set<Socket>();
+  private readonly deadProxies = new Map<string, number>();
+
+  clearAuthCache(): void {
+    this.credentials.clear();
+  }
+
+  /** Fails the requests that are running. */
+  closeAllConnections(): void {
+    for (const socket of this.sockets) socket.destroy(new NetError('ERR_ABORTED'));
+  }
+
+  /** Holds from the next request on. */
+  setProxy(config: ProxyConfig): void {
+    this.proxyConfig = config;
+    this.forceReloadProxyConfig();
+  }
+
+  /** Has the next request read the script or the system's settings anew. */
+  forceReloadProxyConfig(): void {
+    this.resolver = undefined;
+  }
+
+  /** The routes to an address in the form of a PAC answer. */
+  async resolveProxy(url: string): Promise<string> {
+    this.resolver ??= createResolver(this.proxyConfig);
+    const loading = this.resolver;
+    try {
+      return await (await loading)(new URL(url));
+    } catch (error) {
+      // A script that could not be loaded or has failed is loaded again next time.
+      if (this.resolver === loading) this.resolver = undefined;
+      throw new NetError('ERR_MANDATORY_PROXY_CONFIGURATION_FAILED', { cause: error });
+    }
+  }
+
+  /** Sees and replaces the headers of every request. */
+  onBeforeSendHeaders(hook: HeaderHook): void {
+    this.headerHook = hook;
+  }
+
+  setCertificateVerifyProc(hook: CertificateHook | undefined): void {
+    this.certificateHook = hook;
+  }
+
+  /** Gives the answer once its head has arrived. Any status is an answer; everything else is a `NetError`. */
+  async request(request: NetRequest): Promise<IncomingMessage> {
+    const { signal } = request;
+    if (signal?.aborted) throw new NetError('ERR_ABORTED');
+    let abort = () => {};
+    const aborted = new Promise<never>((_, reject) => {
+      abort = () => reject(new NetError('ERR_ABORTED'));
+    });
+    signal?.addEventListener('abort', abort);
+    try {
+      return await Promise.race([this.follow(request), aborted]);
+    } catch (error) {
+      throw toNetError(error, isOnline);
+    } finally {
+      signal?.removeEventListener('abort', abort);
+    }
+  }
+
+  private async follow(request: NetRequest): Promise<IncomingMessage> {
+    let current = { method: 'GET', ...request };
+    for (let count = 0; count <= MAX_REDIRECTS; count++) {
+      const response = await this.exchange(current, new URL(current.url));
+      const next = redirected(current, response);
+      if (!next) return response;
+      response.destroy();
+      current = { ...current, ...next };
+    }
+    throw new NetError('ERR_TOO_MANY_REDIRECTS');
+  }
+
+  /** Sends the request until nobody asks for credentials any more, or nobody gives any. */
+  private async exchange(request: NetRequest, url: URL): Promise<IncomingMessage> {
+    if (url.protocol !== 'http:' && url.protocol !== 'https:') throw new NetError('ERR_UNKNOWN_URL_SCHEME');
+    const { proxy, socket: first } = await this.connect(request, url);
+    let socket = first;
+    for (;;) {
+      try {
+        const response = await this.send(request, url, proxy, socket);
+        if (!this.logIn(request, url, proxy, response)) return response;
+      } catch (error) {
+        socket.destroy();
+        throw error;
+      }
+      socket.destroy();
+      socket = await this.open(proxy, request, url);
+    }
+  }
+
+  /** True when the answer asks for credentials and there are some, so that the request can be sent again. */
+  private logIn(
+    request: NetRequest,
+    url: URL,
+    proxy: ProxyServer | undefined,
+    response: IncomingMessage,
+  ): boolean {
+    const isProxy = response.statusCode === 407 && proxy !== undefined;
+    if (!isProxy && response.statusCode !== 401) return false;
+    const { host, port } = isProxy ? proxy : addressOf(url);
+    const key = isProxy ? proxyEntry(proxy) : url.origin;
+    const challenge = response.headers[isProxy ? 'proxy-authenticate' : 'www-authenticate'] ?? '';
+    this.credentials.delete(key);
+    const answer = request.onLogin?.({ isProxy, host, port, challenge: String(challenge) });
+    if (answer) {
+      const pair = Buffer.from(`${answer.userName}:${answer.password}`).toString('base64');
+      this.credentials.set(key, `Basic ${pair}`);
+      return true;
+    }
+    // What a proxy says instead of opening the tunnel isn't the server's word.
+    if (isProxy && url.protocol === 'https:') throw new NetError('ERR_TUNNEL_CONNECTION_FAILED');
+    return false;
+  }
+
+  private async send(
+    request: NetRequest,
+    url: URL,
+    proxy: ProxyServer | undefined,
+    socket: Duplex,
+  ): Promise<IncomingMessage> {
+    const { host, port } = addressOf(url);
+    const forProxy = proxy && this.credentials.get(proxyEntry(proxy));
+    const proxyHeaders: Record<string, string> = forProxy ? { 'proxy-authorization': forProxy } : {};
+    const isHttps = url.protocol === 'https:';
+    let connection = socket;
+    if (isHttps) {
+      if (proxy) {
+        const answer = await openTunnel(socket, `${url.hostname}:${port}`, proxyHeaders);
+        if (answer.statusCode === 407) return answer;
+        if (answer.statusCode !== 200) throw new NetError('ERR_TUNNEL_CONNECTION_FAILED');
+      }
+      const encrypted = await encrypt(socket, host);
+      assertCertificate(encrypted, host, this.certificateHook);
+      connection = encrypted;
+    }
+    const own = this.credentials.get(url.origin);
+    const headers = this.headerHook({
+      ...request.headers,
+      ...(own && { authorization: own }),
+      ...(!isHttps && proxyHeaders),
+    });
+    return new Promise((resolve, reject) => {
+      const call = httpRequest({
+        createConnection: () => connection,
+        host,
+        port,
+        defaultPort: isHttps ? 443 : 80,
+        method: request.method,
+        path: proxy && !isHttps ? `${url.origin}${url.pathname}${url.search}` : url.pathname + url.search,
+        headers,
+      });
+      call.on('error', reject);
+      call.once('response', (response) => {
+        // Whoever reads the body sees its errors; one that nobody reads must not end the program.
+        response.on('error', () => {});
+        resolve(response);
+      });
+      call.end(request.body);
+    });
+  }
+
+  /** A connection on the first route that can be reached. */
+  private async connect(request: NetRequest, url: URL): Promise<{ proxy?: ProxyServer; socket: Duplex }> {
+    const isDead = (route: Route) =>
+      route !== 'direct' && (this.deadProxies.get(proxyEntry(route)) ?? 0) > Date.now();
+    const routes = parseRoutes(await this.resolveProxy(url.href));
+    let failure: unknown;
+    for (const route of [...routes.filter((one) => !isDead(one)), ...routes.filter(isDead)]) {
+      const proxy = route === 'direct' ? undefined : route;
+      try {
+        const socket = await this.open(proxy, request, url);
+        if (proxy) this.deadProxies.delete(proxyEntry(proxy));
+        return { proxy, socket };
+      } catch (error) {
+        failure ??= error;
+        if (proxy) this.deadProxies.set(proxyEntry(proxy), Date.now() + DEAD_PROXY_MS);
+      }
+    }
+    throw failure;
+  }
+
+  private async open(proxy: ProxyServer | undefined, { signal }: NetRequest, url: URL): Promise<Duplex> {
+    if (!proxy) return this.openSocket({ ...addressOf(url), signal });
+    try {
+      const socket = await this.openSocket({ ...proxy, signal, timeoutMs: PROXY_CONNECT_TIMEOUT_MS });
+      if (proxy.scheme === 'http') return socket;
+      const encrypted = await encrypt(socket, proxy.host);
+      try {
+        assertCertificate(encrypted, proxy.host, this.certificateHook);
+      } catch (error) {
+        encrypted.destroy();
+        throw new NetError('ERR_PROXY_CERTIFICATE_INVALID', { cause: error });
+      }
+      return encrypted;
+    } catch (error) {
+      if (error instanceof NetError && error.code === 'ERR_PROXY_CERTIFICATE_INVALID') throw error;
+      throw new NetError('ERR_PROXY_CONNECTION_FAILED', { cause: error });
+    }
+  }
+
+  private async openSocket(options: Parameters<typeof openSocket>[0]): Promise<Socket> {
+    const socket = await openSocket(options);
+    this.sockets.add(socket);
+    socket.once('close', () => this.sockets.delete(socket));
+    return socket;
+  }
+}
+
+async function createResolver(config: ProxyConfig): Promise<Resolver> {
+  switch (config.mode) {
+    case 'direct':
+      return async () => 'DIRECT';
+    case 'fixed_servers': {
+      const proxy = parseProxyServer(config.proxyRules);
+      if (!proxy) throw new Error('The proxy rules name no server');
+      return async () => proxyEntry(proxy);
+    }
+    case 'pac_script':
+      return loadPacScript(config.pacScript);
+    case 'system':
+      return createSystemResolver();
+  }
+}
+
+/** Nobody chose these settings for this program, so it also goes without them: a laptop is often elsewhere. */
+async function createSystemResolver(): Promise<Resolver> {
+  const settings = await readSystemProxy().catch((): SystemProxy => ({ bypass: [] }));
+  const script = settings.pacUrl ? await loadPacScript(settings.pacUrl).catch(() => undefined) : undefined;
+  return async (url) => {
+    const answer = await script?.(url).catch(() => undefined);
+    const proxy = chooseSystemProxy(settings, url);
+    return answer ?? (proxy ? proxyEntry(proxy) : 'DIRECT');
+  };
+}
+
+function addressOf(url: URL): { host: string; port: number } {
+  const port = Number(url.port) || (url.protocol === 'https:' ? 443 : 80);
+  return { host: url.hostname.replace(/^\[|\]$/g, ''), port };
+}
+
+/** What changes for the next request, if the answer sends it elsewhere. */
+function redirected(request: NetRequest, response: IncomingMessage): Partial<NetRequest> | undefined {
+  const { statusCode = 0, headers } = response;
+  if (![301, 302, 303, 307, 308].includes(statusCode) || !headers.location) return undefined;
+  const from = new URL(request.url);
+  const to = new URL(headers.location, from);
+  if (to.protocol !== 'http:' && to.protocol !== 'https:') throw new NetError('ERR_UNSAFE_REDIRECT');
+  const changes: Partial<NetRequest> = { url: to.href };
+  const dropsBody =
+    statusCode === 303 ? request.method !== 'HEAD' : statusCode < 303 && request.method === 'POST';
+  if (dropsBody) Object.assign(changes, { method: 'GET', body: undefined });
+  if (to.origin !== from.origin || dropsBody) {
+    changes.headers = Object.fromEntries(
+      Object.entries(request.headers ?? {}).filter(([name]) => {
+        if (to.origin !== from.origin && /^(authorization|cookie)$/i.test(name)) return false;
+        return !(dropsBody && /^content-/i.test(name));
+      }),
+    );
+  }
+  return changes;
+}

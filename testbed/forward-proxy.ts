@@ -1,0 +1,83 @@
+import { createServer, request } from 'node:http';
+import { createServer as createTlsServer, type ServerOptions } from 'node:https';
+import { type AddressInfo, connect } from 'node:net';
+
+export interface ForwardProxy {
+  port: number;
+  /** What it was asked for, such as "GET http://host/path" and "CONNECT host:443", refusals included. */
+  requests: string[];
+  close(): void;
+}
+
+export interface ProxyOptions {
+  /** "name:password" that it demands. */
+  login?: string;
+  /** Speaks TLS to its clients. */
+  tls?: ServerOptions;
+  /** Status of every answer to CONNECT, in place of a tunnel. */
+  refuseTunnel?: number;
+}
+
+/** A real HTTP proxy on loopback. It reaches every host name on this computer, so that names can be made up. */
+export async function startForwardProxy({
+  login,
+  tls,
+  refuseTunnel,
+}: ProxyOptions = {}): Promise<ForwardProxy> {
+  const requests: string[] = [];
+  const expected = login && `Basic ${Buffer.from(login).toString('base64')}`;
+  const challenge = { 'Proxy-Authenticate': 'Basic realm="office"' };
+
+  const server = tls ? createTlsServer(tls) : createServer();
+  server.on('request', (incoming, answer) => {
+    requests.push(`${incoming.method} ${incoming.url}`);
+    if (expected && incoming.headers['proxy-authorization'] !== expected) {
+      answer.writeHead(407, challenge).end('log in first');
+      return;
+    }
+    const { port, pathname, search } = new URL(incoming.url ?? '');
+    const { 'proxy-authorization': _, ...headers } = incoming.headers;
+    const onward = request({
+      host: '127.0.0.1',
+      port,
+      method: incoming.method,
+      path: pathname + search,
+      headers,
+    });
+    onward.on('error', () => answer.writeHead(502).end());
+    onward.on('response', (response) => {
+      answer.writeHead(response.statusCode ?? 502, response.headers);
+      response.pipe(answer);
+    });
+    incoming.pipe(onward);
+  });
+  server.on('connect', (incoming, client) => {
+    requests.push(`CONNECT ${incoming.url}`);
+    client.on('error', () => {});
+    if (expected && incoming.headers['proxy-authorization'] !== expected) {
+      client.end(
+        `HTTP/1.1 407 Log in\r\nProxy-Authenticate: ${challenge['Proxy-Authenticate']}\r\nContent-Length: 0\r\n\r\n`,
+      );
+      return;
+    }
+    if (refuseTunnel) {
+      client.end(`HTTP/1.1 ${refuseTunnel} No\r\nContent-Length: 0\r\n\r\n`);
+      return;
+    }
+    const target = connect(Number(incoming.url?.split(':').at(-1)), '127.0.0.1', () => {
+      client.write('HTTP/1.1 200 OK\r\n\r\n');
+      target.pipe(client).pipe(target);
+    });
+    target.on('error', () => client.destroy());
+  });
+
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  return {
+    port: (server.address() as AddressInfo).port,
+    requests,
+    close() {
+      server.close();
+      server.closeAllConnections();
+    },
+  };
+}
