@@ -1,0 +1,27 @@
+import type { UserType } from '../../common/enums';
+import type { Session } from '../../platform/cryptoki/session';
+import type { TokenInfo } from '../pkcs11/token-info';
+
+/** Asks the user for a PIN. The shell provides it when it starts. */
+export interface PinPad {
+  /**
+   * Logs the token in with what the user types, as often as it takes. True when the user gave up, and the
+   * token is then as it was.
+   */
+  loginPinPad(session: Session, userType: UserType, tokenInfo: TokenInfo, tokenId: string): Promise<boolean>;
+  /** A line for the next window. */
+  setInfoMsg(text: string): void;
+  clearInfoMsg(): void;
+}
+
+let registered: PinPad | undefined;
+
+export function usePinPad(pinPad: PinPad | undefined): void {
+  registered = pinPad;
+}
+
+/** Throws while there is none: nobody can be asked for a PIN then. */
+export function pinPad(): PinPad {
+  if (!registered) throw new Error('There is no PIN window');
+  return registered;
+}

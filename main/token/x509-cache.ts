@@ -1,0 +1,19 @@
+import { BaseCache } from '../core/cache';
+
+/** A certificate's value as some token gave it: reading it from hardware is slow. */
+export interface CachedCertificate {
+  /** Base64 of the DER. */
+  pem: string;
+  /** Object id of its private key, or empty. */
+  key: string;
+}
+
+/** One for all tokens; entries never expire. */
+export class X509Cache extends BaseCache<CachedCertificate> {
+  private static instance: X509Cache | undefined;
+
+  static getInstance(): X509Cache {
+    X509Cache.instance ??= new X509Cache('x509cache');
+    return X509Cache.instance;
+  }
+}
