@@ -1,0 +1,83 @@
+import type { ParseResult } from '../../common/certificate';
+import { Logger } from '../core/logger';
+import { Misc } from '../core/misc';
+import { Certificate } from './certificate';
+import { readPkcs12, WrongPasswordError } from './pkcs12-reader';
+import { CERTIFICATE_BAG, KEY_BAG, SHROUDED_KEY_BAG } from './pkcs12-structures';
+import { isPkcs12Profile, type Pkcs12Profile, writePkcs12 } from './pkcs12-writer';
+
+const logger = Logger.getLogger('PKCS12');
+
+export const P12_ENC_ALGO_DEFAULT: Pkcs12Profile = 'AES-256-CBC';
+
+const WRONG_PASSWORD = 'Failed to parse due to invalid password';
+
+/** Password-protected files of one private key with its certificates (".p12"). */
+export class PKCS12 {
+  static readonly KEY_BAGID = KEY_BAG;
+  static readonly PKCS8KEY_BAGID = SHROUDED_KEY_BAG;
+  static readonly CRT_BAGID = CERTIFICATE_BAG;
+
+  /**
+   * The base64 of a new file, or null when it can't be made. `pkcs8b64` and `certs` are base64 of DER; the
+   * key's own certificate comes first.
+   */
+  static async generate(
+    pkcs8b64: string,
+    pswd: string,
+    certs: readonly string[],
+    encAlgo: string = P12_ENC_ALGO_DEFAULT,
+  ): Promise<string | null> {
+    logger.debug(`generate():ENTER certs=${certs.length} encAlgo=${encAlgo}`);
+    try {
+      if (!isPkcs12Profile(encAlgo)) throw new Error(`PKCS12.generate():Unsupported encAlgo: ${encAlgo}`);
+      const key = Misc.base64ToUint8Array(pkcs8b64);
+      const certificates = certs.map(Misc.base64ToUint8Array);
+      const file = await writePkcs12(key, certificates, Misc.stringToArrayBuffer(pswd), encAlgo);
+      return Misc.arrayBufferToBase64(file);
+    } catch (error) {
+      logger.debug(`PKCS12.generate():Caught Exception: ${Misc.getErrMsg(error)}`);
+      return null;
+    }
+  }
+
+  /**
+   * Reads all certificates and the last protected key. `type` is "PKCS12" when there was a certificate, or
+   * when only the password was wrong; a file with nothing but a key succeeds with an empty `type`.
+   */
+  static async parse(
+    datab64: string,
+    password: string,
+  ): Promise<ParseResult<Certificate> & { pkcs8: string }> {
+    const result: ParseResult<Certificate> & { pkcs8: string } = {
+      success: true,
+      error: '',
+      type: '',
+      certs: [],
+      pkcs8: '',
+    };
+    try {
+      const file = Misc.base64ToUint8Array(datab64);
+      for await (const item of readPkcs12(file, Misc.stringToArrayBuffer(password))) {
+        if ('pkcs8' in item) result.pkcs8 = Misc.arrayBufferToBase64(item.pkcs8);
+        else result.certs.push(Certificate.convert(item.certificate));
+      }
+      if (result.certs.length > 0) result.type = 'PKCS12';
+    } catch (error) {
+      result.success = false;
+      result.error = describe(error);
+      if (result.error === WRONG_PASSWORD) result.type = 'PKCS12';
+      logger.error(`parse():${result.error}`);
+    }
+    logger.silly(`parse():LEAVE ${Misc.maskJson(result, 'pkcs8')}`);
+    return result;
+  }
+}
+
+function describe(error: unknown): string {
+  const { name, code } = error as Error & { code?: unknown };
+  // Without a MAC only the padding tells a wrong password.
+  if (error instanceof WrongPasswordError || code === 'ERR_OSSL_BAD_DECRYPT') return WRONG_PASSWORD;
+  if (name === 'AsnError') return 'Failed to parse due to invalid format';
+  return name === 'Error' ? Misc.getErrMsg(error) : `Failed to parse due to ${name}`;
+}

@@ -1,0 +1,72 @@
+import type { CertificateFileFormat, ParseResult } from '../../common/certificate';
+import { Logger } from '../core/logger';
+import { Misc } from '../core/misc';
+import { Certificate } from './certificate';
+import { PKCS7 } from './pkcs7';
+import { PKCS12 } from './pkcs12';
+import { X509 } from './x509';
+import { readX509File } from './x509-file';
+
+const logger = Logger.getLogger('PKIUtils');
+
+/** What the reader of GLCK containers gives. Certificates and key are base64 of DER. */
+export interface GlckItems {
+  certificate?: string;
+  certificateChain: string[];
+  privateKey?: string;
+}
+
+export type GlckReader = (datab64: string, password: string) => Promise<GlckItems>;
+
+type FileResult = ParseResult<Certificate> & { pkcs8: string };
+
+let readGlck: GlckReader | undefined;
+
+/** The containers build on this folder, so their reader is handed in at start. */
+export function setGlckReader(reader: GlckReader): void {
+  readGlck = reader;
+}
+
+/** Reads a certificate or key file of any known format, given as base64 of its bytes. Never throws. */
+export async function parse(datab64: string, password?: string): Promise<FileResult> {
+  logger.silly(`parse():ENTER password=${Misc.toMaskedString(password)}`);
+  const result = await recognise(datab64, password);
+  logger.silly(`parse():LEAVE ${Misc.maskJson(result, 'pkcs8')}`);
+  return result;
+}
+
+async function recognise(datab64: string, password: string | undefined): Promise<FileResult> {
+  if (!datab64) return failure('Bad Argument: Input is null');
+  const x509 = X509.parse(datab64);
+  if (x509.success) return success('X509', x509.certs);
+  const pkcs7 = PKCS7.parse(datab64);
+  if (pkcs7.success) return success('PKCS7', pkcs7.certs);
+  if (!password) return failure('Password not provided for PKCS12/GLCK or Unknown Format');
+
+  const pkcs12 = await PKCS12.parse(datab64, password);
+  if (pkcs12.success) return success('PKCS12', pkcs12.certs, pkcs12.pkcs8);
+  // The type is known when only the password was wrong.
+  if (pkcs12.type) return { ...failure(pkcs12.error), type: pkcs12.type };
+  try {
+    const glck = await readGlck?.(datab64, password);
+    if (glck?.certificate && glck.privateKey) {
+      logger.debug(`parse(): Got a certificate chain of ${glck.certificateChain.length} ca certificates.`);
+      const certs = [glck.certificate, ...glck.certificateChain]
+        .flatMap(readX509File)
+        .map(Certificate.convert);
+      return success('GLCK', certs, glck.privateKey);
+    }
+  } catch (error) {
+    logger.warn(`parse():Caught Exception= ${Misc.getErrMsg(error)}`);
+    return failure(Misc.getErrMsg(error));
+  }
+  return failure(pkcs12.error || 'Unknown Format');
+}
+
+function success(type: CertificateFileFormat, certs: Certificate[], pkcs8 = ''): FileResult {
+  return { success: true, error: '', type, certs, pkcs8 };
+}
+
+function failure(error: string): FileResult {
+  return { success: false, error, type: '', certs: [], pkcs8: '' };
+}
