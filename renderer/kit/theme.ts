@@ -97,11 +97,14 @@ export const antdTheme: ThemeConfig = {
     borderRadiusLG: px(tokens.radius.large),
     borderRadiusSM: px(tokens.radius.small),
     boxShadowSecondary: tokens.shadow.high,
+    linkDecoration: 'underline',
+    linkHoverDecoration: 'underline',
     fontFamily: tokens.font.base,
     fontFamilyCode: tokens.font.mono,
     fontSize: px(tokens.text.base),
   },
   components: {
+    Collapse: { colorBorder: color.line, headerBg: color.ground },
     Select: { optionSelectedBg: color['blue-pale'], optionActiveBg: color.hover },
   },
 };
