@@ -1,11 +1,11 @@
 import { createPrivateKey, generateKeyPairSync } from 'node:crypto';
 import { describe, expect, it } from 'vitest';
+import { checkedPublicKey } from '../../../testbed/openssl-key';
 import { ECCurve } from './ec-curve';
 import { ECPrivateKey, ECPublicKey } from './ec-keys';
 import { ECPoint } from './ec-point';
 import { ECSignature } from './ec-signature';
 import { Key } from './key';
-import { checkedPublicKey } from './openssl.fixture';
 
 const hex = (bytes: Uint8Array) => Buffer.from(bytes).toString('hex');
 const bytes = (text: string) => new Uint8Array(Buffer.from(text, 'hex'));
