@@ -8,6 +8,7 @@ import { afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vite
 import { type Identity, issue, toDer } from '../../testbed/certificates';
 import { type ForwardProxy, type ProxyOptions, startForwardProxy } from '../../testbed/forward-proxy';
 import { type CertificateCheck, type LoginRequest, NetworkSession } from './index';
+import { toNetError } from './net-error';
 
 let session: NetworkSession;
 const closing: (() => void)[] = [];
@@ -225,6 +226,17 @@ describe('failures have the names that the texts are chosen by', () => {
   it.each(cases)('$code for $name', async ({ code, url, rules }) => {
     if (rules) session.setProxy({ mode: 'fixed_servers', proxyRules: await rules() });
     await expect(session.request({ url: await url() })).rejects.toThrow(new RegExp(`^net::${code}$`));
+  });
+
+  it.each([
+    { cause: 'ENOTFOUND', online: true, code: 'ERR_NAME_NOT_RESOLVED' },
+    { cause: 'ENOTFOUND', online: false, code: 'ERR_INTERNET_DISCONNECTED' },
+    { cause: 'ECONNREFUSED', online: false, code: 'ERR_CONNECTION_REFUSED' },
+    { cause: 'ETIMEDOUT', online: true, code: 'ERR_CONNECTION_TIMED_OUT' },
+  ])('$code for $cause while online is $online', ({ cause, online, code }) => {
+    expect(toNetError(Object.assign(new Error('404'), { code: cause }), () => online).message).toBe(
+      `net::${code}`,
+    );
   });
 
   it('ERR_ABORTED for a request that is given up, or whose connection is closed', async () => {

@@ -236,6 +236,7 @@ export class NetworkSession {
         if (proxy) this.deadProxies.delete(proxyEntry(proxy));
         return { proxy, socket };
       } catch (error) {
+        if (request.signal?.aborted) throw error;
         failure ??= error;
         if (proxy) this.deadProxies.set(proxyEntry(proxy), Date.now() + DEAD_PROXY_MS);
       }

@@ -1,0 +1,247 @@
+import { writeFileSync } from 'node:fs';
+import { createServer, type RequestListener } from 'node:http';
+import { type AddressInfo, createServer as createTcpServer, type Server } from 'node:net';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import type { ProxySettings } from '../../../common/configuration';
+import { defaultSession } from '../../../platform/network';
+import { startForwardProxy } from '../../../testbed/forward-proxy';
+import { ConfigManager } from '../config/config-manager';
+import { NetConnException } from '../errors';
+import { IpCache } from './ip-cache';
+import { type FetchRequest, NetworkManager } from './network-manager';
+import { ProxyManager } from './proxy-manager';
+
+const closing: (() => void)[] = [];
+for (const method of ['log', 'info', 'debug'] as const)
+  vi.spyOn(console, method).mockImplementation(() => {});
+const network = NetworkManager.getInstance();
+const proxies = ProxyManager.getInstance();
+
+async function listen(server: Server): Promise<number> {
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  closing.push(() => server.close());
+  return (server.address() as AddressInfo).port;
+}
+
+const web = async (listener: RequestListener) => `http://127.0.0.1:${await listen(createServer(listener))}`;
+const tcp = async (head: string) =>
+  `http://127.0.0.1:${await listen(createTcpServer((socket) => void socket.on('error', () => {}).write(head)))}`;
+
+/** Stores settings as the dashboard does, and applies them. */
+async function useProxy(
+  custom: Partial<ProxySettings['customProxy']>,
+  login?: [name: string, password: string],
+) {
+  const [userName = '', password = ''] = login ?? [];
+  const proxySettings: ProxySettings = {
+    type: 'custom',
+    authInfo: { type: login ? 'basic' : 'none', userName, password },
+    customProxy: { type: 'http', server: '127.0.0.1', port: '1', pacFileURL: '', ...custom },
+    source: 'config',
+  };
+  ConfigManager.getInstance().update({ setting: { proxySettings } });
+  await proxies.setProxyToSession(defaultSession);
+}
+
+beforeEach(() => defaultSession.setProxy({ mode: 'direct' }));
+afterEach(() => {
+  for (const close of closing.splice(0)) close();
+  vi.restoreAllMocks();
+  vi.spyOn(console, 'log').mockImplementation(() => {});
+});
+
+describe('a request', () => {
+  it('gives any status back as an answer', async () => {
+    const url = await web(
+      (_, response) => void response.writeHead(404, 'Gone Fishing', { 'X-A': 'b' }).end('nö'),
+    );
+    expect(await network.fetch({ url })).toMatchObject({
+      status: 404,
+      statusMessage: 'Gone Fishing',
+      headers: { 'x-a': 'b' },
+      data: Buffer.from('nö'),
+      body: 'nö',
+    });
+  });
+
+  it.each<{ body: unknown; headers?: FetchRequest['headers']; sent: string }>([
+    { body: 'ü', sent: 'text/plain; charset=utf-8 ü' },
+    { body: new Uint8Array([0, 65, 66]).subarray(1), sent: 'application/octet-stream AB' },
+    { body: { a: 1 }, sent: 'application/json {"a":1}' },
+    { body: 0, sent: 'text/plain; charset=utf-8 0' },
+    { body: { a: 1 }, headers: { 'content-TYPE': 'x/y' }, sent: 'x/y {"a":1}' },
+    { body: null, sent: 'undefined ' },
+  ])('sends $body with $headers as "$sent"', async ({ body, headers, sent }) => {
+    const url = await web(async (request, response) => {
+      response.end(`${request.headers['content-type']} ${Buffer.concat(await request.toArray())}`);
+    });
+    expect((await network.fetch({ url, method: 'POST', headers, body })).body).toBe(sent);
+  });
+
+  it.each([
+    { name: 'never answers', head: '' },
+    { name: 'stops in the middle of its answer', head: 'HTTP/1.1 200 OK\r\nContent-Length: 9\r\n\r\nabc' },
+  ])('to a server that $name ends with its time-out, and the next one goes on', async ({ head }) => {
+    const good = await web((_, response) => void response.end('good'));
+    const stalled = network.fetch({ url: await tcp(head), timeout: 0.3 });
+    const next = network.fetch({ url: good });
+    const error = await stalled.catch((reason) => reason);
+    expect(error).toBeInstanceOf(NetConnException);
+    expect(error.message).toMatch(/^Timed out trying to connect server host "127.0.0.1"/);
+    expect((await next).body).toBe('good');
+  });
+
+  it('waits for the one before it', async () => {
+    let running = 0;
+    const url = await web((_, response) => {
+      running++;
+      setTimeout(() => response.end(String(running--)), 50);
+    });
+    const answers = await Promise.all([network.fetch({ url }), network.fetch({ url })]);
+    expect(answers.map(({ body }) => body)).toEqual(['1', '1']);
+  });
+});
+
+describe('through a proxy that demands a log-in', () => {
+  it('arrives with the stored password', async () => {
+    const target = await web((_, response) => void response.end('arrived'));
+    const proxy = await startForwardProxy({ login: 'ann:secret' });
+    closing.push(proxy.close);
+    await useProxy({ port: String(proxy.port) }, ['ann', 'secret']);
+    const url = `${target.replace('127.0.0.1', 'shop.example')}/`;
+    expect((await network.fetch({ url })).body).toBe('arrived');
+    expect(proxy.requests).toEqual([`GET ${url}`, `GET ${url}`]);
+  });
+
+  it.each([
+    {
+      name: 'without a password',
+      login: undefined,
+      text: /^Tunnel connection failure trying to access server host "shop/,
+      asked: 1,
+    },
+    {
+      name: 'with a wrong one',
+      login: ['ann', 'wrong'] as [string, string],
+      text: /^Error connecting to server host "shop/,
+      asked: 2,
+    },
+  ])('fails $name', async ({ login, text, asked }) => {
+    const proxy = await startForwardProxy({ login: 'ann:secret' });
+    closing.push(proxy.close);
+    await useProxy({ port: String(proxy.port) }, login);
+    const error = await network.fetch({ url: 'https://shop.example/' }).catch((reason) => reason);
+    expect(error).toMatchObject({ message: expect.stringMatching(text), url: 'https://shop.example/' });
+    expect(proxy.requests).toHaveLength(asked);
+  });
+});
+
+it.each([
+  {
+    text: 'net::ERR_CONNECTION_REFUSED',
+    url: 'http://a.example',
+    isUpdate: false,
+    message: /^Cannot connect to server host "a.example",/,
+  },
+  {
+    text: 'x ERR_NAME_NOT_RESOLVED',
+    url: 'http://a.example',
+    isUpdate: true,
+    message: /^Cannot resolve update server host "a.example",/,
+  },
+  {
+    text: 'ERR_CONNECTION_RESET',
+    url: 'https://a.example:8443/p',
+    isUpdate: false,
+    message: /"https:\/\/a.example:8443"\./,
+  },
+  {
+    text: 'ERR_CONNECTION_RESET',
+    url: 'https://a.example/p',
+    isUpdate: false,
+    message: /"https:\/\/a.example"\./,
+  },
+  {
+    text: 'is not signed 404',
+    url: '',
+    isUpdate: true,
+    message: /^Cannot find the required file on the update server\./,
+  },
+  { text: 'something else', url: 'http://a.example', isUpdate: false, message: /^something else$/ },
+])('says "$text" of $url in the words of the user', ({ text, url, isUpdate, message }) => {
+  expect(network.getNetErrorMsg(text, url, isUpdate)).toMatch(message);
+});
+
+describe('the proxy for the TLS client program', () => {
+  const DIRECT = { type: 'DIRECT', server: '', port: '' };
+
+  it.each([
+    { answer: 'DIRECT', is: DIRECT },
+    { answer: 'HTTPS p.example:443', is: { type: 'HTTPS', server: 'p.example', port: '443' } },
+    { answer: 'PROXY [2001:db8::1]:80', is: { type: 'HTTP', server: '2001:db8::1', port: '80' } },
+    { answer: 'SOCKS5 p.example:1080', is: DIRECT },
+    { answer: 'PROXY p.example', is: DIRECT },
+  ])('is taken from "$answer" without a probe', async ({ answer, is }) => {
+    vi.spyOn(defaultSession, 'resolveProxy').mockResolvedValue(answer);
+    const probe = vi.spyOn(proxies, 'isProxyReachable');
+    expect(await proxies.resolveSessionProxy('https://a.example/')).toMatchObject(is);
+    expect(probe).not.toHaveBeenCalled();
+  });
+
+  it('is the first that can be reached, with the log-in of the settings', async () => {
+    const live = await listen(createTcpServer());
+    const gone = createTcpServer();
+    const dead = await listen(gone);
+    gone.close();
+    await useProxy({}, ['ann', 'secret']);
+    const resolve = vi.spyOn(defaultSession, 'resolveProxy');
+    resolve.mockResolvedValue(`DIRECT; PROXY 127.0.0.1:${dead}; HTTPS 127.0.0.1:${live}`);
+    expect(await proxies.resolveSessionProxy('https://a.example/')).toEqual({
+      type: 'HTTPS',
+      server: '127.0.0.1',
+      port: String(live),
+      authInfo: expect.objectContaining({ userName: 'ann', password: 'secret' }),
+    });
+    resolve.mockResolvedValue(`PROXY 127.0.0.1:${dead}; SOCKS 127.0.0.1:${live}`);
+    expect(await proxies.resolveSessionProxy('https://a.example/')).toEqual(DIRECT);
+  });
+
+  it.each([
+    {
+      custom: { type: 'https', server: '2001:db8::1', port: '8443' } as const,
+      answer: 'HTTPS [2001:db8::1]:8443',
+    },
+    {
+      custom: { type: 'pac', pacFileURL: 'data:,function FindProxyForURL(){return"PROXY q:1"}' } as const,
+      answer: 'PROXY q:1',
+    },
+  ])('follows the settings $custom', async ({ custom, answer }) => {
+    await useProxy(custom);
+    expect(await defaultSession.resolveProxy('https://a.example/')).toBe(answer);
+  });
+});
+
+it('follows the administrator, who can put a proxy over the settings and take it away again', async () => {
+  await useProxy({ server: 'own.example', port: '1' });
+  const overlay = join(homedir(), '.halvern-keyward', 'extra-conf.json');
+  const customProxy = { type: 'http', server: 'office.example', port: '8080', pacFileURL: '' };
+  const authInfo = { type: 'none', userName: '', password: '' };
+  const answers = (proxy: string) =>
+    vi.waitFor(async () => expect(await defaultSession.resolveProxy('http://a.example')).toBe(proxy), 5000);
+  writeFileSync(
+    overlay,
+    JSON.stringify({ setting: { proxySettings: { type: 'custom', authInfo, customProxy } } }),
+  );
+  await answers('PROXY office.example:8080');
+  writeFileSync(overlay, '{}');
+  await answers('PROXY own.example:1');
+});
+
+it('looks a host up once, until it is told to forget it', async () => {
+  expect(await IpCache.get('localhost')).toMatch(/^(127\.0\.0\.1|::1)$/);
+  await expect(IpCache.get('not a host')).rejects.toThrow();
+  IpCache.remove('localhost');
+  expect(await IpCache.get('localhost')).toMatch(/^(127\.0\.0\.1|::1)$/);
+});

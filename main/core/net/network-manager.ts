@@ -1,0 +1,229 @@
+import type { IncomingMessage } from 'node:http';
+import AsyncLock from 'async-lock';
+import {
+  type Credentials,
+  defaultSession,
+  isOnline,
+  type LoginRequest,
+  NetError,
+  resolveHost,
+} from '../../../platform/network';
+import { t } from '../../locales';
+import { ConfigManager } from '../config/config-manager';
+import { NetConnException } from '../errors';
+import { Logger } from '../logger';
+import { Manager } from '../manager';
+import { Misc } from '../misc';
+import { ERR_KEY_MAP, ERR_PREFIX, type NetErrorEntry } from './net-errors';
+import { ProxyManager } from './proxy-manager';
+
+const log = Logger.getLogger('NetworkManager');
+
+const LOCKNAME = 'NetworkManager';
+
+export interface FetchRequest {
+  url: string;
+  method?: string;
+  headers?: Record<string, string>;
+  /** Text, bytes, or an object that is sent as JSON. */
+  body?: unknown;
+  /** Seconds to wait for the answer, and for each further part of it; 0 sets no limit. */
+  timeout?: number;
+}
+
+export interface FetchResponse {
+  status: number;
+  statusMessage: string;
+  /** Names in lower case. */
+  headers: IncomingMessage['headers'];
+  data: Uint8Array;
+  body: string;
+}
+
+/** Makes the program's plain HTTP requests, one at a time. */
+export class NetworkManager extends Manager {
+  private static instance: NetworkManager | undefined;
+  private readonly lock = new AsyncLock({ maxPending: Number.POSITIVE_INFINITY });
+
+  static getInstance(): NetworkManager {
+    NetworkManager.instance ??= new NetworkManager();
+    return NetworkManager.instance;
+  }
+
+  private constructor() {
+    super();
+    this.setName('NetworkManager');
+    ProxyManager.getInstance()
+      .setProxyToSession(defaultSession)
+      .catch((error) => log.error(`constructor():Failed to set the proxy: ${Misc.getErrMsg(error)}`));
+  }
+
+  /** Any status is an answer. A failed connection throws `NetConnException`, both errors with a text for the user. */
+  fetch(request: FetchRequest): Promise<FetchResponse> {
+    return this.lock.acquire(LOCKNAME, () => this.send(request));
+  }
+
+  getNetError(text: string): NetErrorEntry | undefined {
+    log.info(`getNetError():error=${text}`);
+    return [...ERR_KEY_MAP].find(([key]) => text.includes(key))?.[1];
+  }
+
+  /** @param isUpdate the address is that of the update server */
+  getNetErrorMsg(text: string, url: string, isUpdate = false): string {
+    const address = URL.canParse(url) ? new URL(url) : undefined;
+    const hostname = address?.hostname ?? '';
+    const protocol = address?.protocol.replace(/:$/, '') ?? '';
+    const hostPort = address?.port ? `${hostname}:${address.port}` : hostname;
+    log.debug(`getNetErrorMsg():hostname=${hostname}, protocol=${protocol}, hostPort=${hostPort}`);
+    const found = this.getNetError(text);
+    if (!found) return text;
+    const [update, space] = isUpdate ? ['update', ' '] : ['', ''];
+    return t(ERR_PREFIX + found.code, { hostname, protocol, hostPort, update, space });
+  }
+
+  isOnline(): boolean {
+    return isOnline();
+  }
+
+  async netDnsLookup(host: string): Promise<string | undefined> {
+    const addresses = await resolveHost(host);
+    for (const address of addresses) log.info(`netDnsLookup():${host} --> ${address}`);
+    return addresses[0];
+  }
+
+  /** @param onData called for each part of the body */
+  async handleResponse(response: IncomingMessage, onData = () => {}): Promise<FetchResponse> {
+    const chunks: Buffer[] = [];
+    for await (const chunk of response) {
+      onData();
+      chunks.push(chunk);
+    }
+    const data = Buffer.concat(chunks);
+    return {
+      status: response.statusCode ?? 0,
+      statusMessage: response.statusMessage || 'Unknown',
+      headers: response.headers,
+      data,
+      body: data.toString('utf8'),
+    };
+  }
+
+  private async send({
+    url,
+    method = 'GET',
+    headers = {},
+    body,
+    timeout = 0,
+  }: FetchRequest): Promise<FetchResponse> {
+    log.debug(`fetch():url=${url}`);
+    const limit = new WaitLimit(timeout);
+    try {
+      const response = await defaultSession.request({
+        url,
+        method,
+        signal: limit.signal,
+        onLogin: this.loginHandler(),
+        ...encodeBody(headers, body),
+      });
+      // A server that stops in the middle of its answer must not keep all other requests waiting.
+      limit.restart();
+      return await this.handleResponse(response, () => limit.restart()).catch((error) => {
+        if (!limit.isOver) throw error;
+        throw new NetError('ERR_TIMED_OUT');
+      });
+    } catch (error) {
+      if (!(error instanceof NetError)) throw error;
+      throw this.toUserError(limit.isOver ? 'net::ERR_TIMED_OUT' : error.message, url, error);
+    } finally {
+      limit.end();
+    }
+  }
+
+  /** Proxy credentials are given once for a request: a second demand means that they were refused. */
+  private loginHandler(): (login: LoginRequest) => Credentials | undefined {
+    let isTried = false;
+    return (login) => {
+      log.info(`fetch():login event authInfo: ${JSON.stringify(login)}`);
+      if (!login.isProxy) {
+        log.warn('fetch():Unknown login event');
+        return undefined;
+      }
+      if (isTried) {
+        log.error('fetch():login event: Proxy authentication failed');
+        throw new NetError('ERR_PROXY_CONNECTION_FAILED');
+      }
+      isTried = true;
+      const authInfo = ConfigManager.getInstance().getProxySettings(true)?.authInfo;
+      if (authInfo?.type !== 'basic' || !authInfo.userName || !authInfo.password) {
+        log.error('fetch():login event: Proxy required authentication but no credentials found');
+        throw new NetError('ERR_TUNNEL_CONNECTION_FAILED');
+      }
+      return { userName: authInfo.userName, password: authInfo.password };
+    };
+  }
+
+  private toUserError(text: string, url: string, cause: Error): Error {
+    log.error(`fetch():error event with error = ${text}`);
+    log.info(`fetch():isonline = ${this.isOnline()}`);
+    defaultSession.resolveProxy(url).then(
+      (proxy) => log.info(`fetch():Proxy Used while fetch ${proxy}`),
+      (error) => log.info(`fetch():Proxy Used while fetch is unknown: ${Misc.getErrMsg(error)}`),
+    );
+    const message = this.getNetErrorMsg(text, url);
+    if (this.getNetError(text)?.isConnErr)
+      return Object.assign(new NetConnException(message, url), { cause });
+    log.info(`fetch():error=${message}`);
+    return new Error(message, { cause });
+  }
+}
+
+/** Aborts a request when the server lets it wait for too long. */
+class WaitLimit {
+  private readonly control = new AbortController();
+  private timer: NodeJS.Timeout | undefined;
+  isOver = false;
+
+  /** @param seconds 0 or less sets no limit */
+  constructor(private readonly seconds: number) {
+    if (seconds > 0) log.info(`fetch():Setting timeout to ${seconds} sec`);
+    this.restart();
+  }
+
+  get signal(): AbortSignal {
+    return this.control.signal;
+  }
+
+  restart(): void {
+    this.end();
+    if (this.seconds <= 0) return;
+    this.timer = setTimeout(() => {
+      log.error(`fetch():fetch Timeout after ${this.seconds} sec`);
+      this.isOver = true;
+      this.control.abort();
+    }, this.seconds * 1000);
+  }
+
+  end(): void {
+    clearTimeout(this.timer);
+  }
+}
+
+/** The body's bytes, and its type unless the headers name one. */
+function encodeBody(
+  headers: Record<string, string>,
+  body: unknown,
+): { headers: Record<string, string>; body?: Uint8Array } {
+  if (body === undefined || body === null) return { headers };
+  const [bytes, type] = encodeValue(body);
+  const hasType = Object.keys(headers).some((name) => name.toLowerCase() === 'content-type');
+  return { headers: hasType ? headers : { ...headers, 'Content-Type': type }, body: bytes };
+}
+
+function encodeValue(body: unknown): [bytes: Uint8Array, contentType: string] {
+  if (ArrayBuffer.isView(body)) {
+    return [new Uint8Array(body.buffer, body.byteOffset, body.byteLength), 'application/octet-stream'];
+  }
+  if (body instanceof ArrayBuffer) return [new Uint8Array(body), 'application/octet-stream'];
+  if (typeof body === 'object') return [Buffer.from(JSON.stringify(body)), 'application/json'];
+  return [Buffer.from(String(body)), 'text/plain; charset=utf-8'];
+}

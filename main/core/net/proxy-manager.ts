@@ -1,0 +1,148 @@
+import { connect } from 'node:net';
+import AsyncLock from 'async-lock';
+import type { ProxyAuthInfo, ProxySettings } from '../../../common/configuration';
+import { defaultSession, type NetworkSession, type ProxyConfig } from '../../../platform/network';
+import { ConfigManager } from '../config/config-manager';
+import { Logger } from '../logger';
+import { Manager } from '../manager';
+import { Misc } from '../misc';
+
+const log = Logger.getLogger('ProxyManager');
+
+const LOCKNAME = 'ProxyManager';
+const PROBE_TIMEOUT_MS = 5000;
+
+export interface ResolvedProxy {
+  type: 'DIRECT' | 'HTTP' | 'HTTPS';
+  server: string;
+  port: string;
+  /** The password is in plain text. */
+  authInfo?: ProxyAuthInfo;
+}
+
+/** Applies the user's proxy settings to network sessions, and tells which proxy leads to an address. */
+export class ProxyManager extends Manager {
+  private static instance: ProxyManager | undefined;
+  private readonly lock = new AsyncLock({ maxPending: Number.POSITIVE_INFINITY });
+
+  static getInstance(): ProxyManager {
+    ProxyManager.instance ??= new ProxyManager();
+    return ProxyManager.instance;
+  }
+
+  private constructor() {
+    super();
+    this.setName('ProxyManager');
+    ConfigManager.getInstance().onChange((newConfig, oldConfig) => {
+      const next = newConfig.setting.proxySettings;
+      const previous = oldConfig.setting.proxySettings;
+      // Changes from the dashboard are applied by whoever stores them. A record that leaves the overlay
+      // counts too, or its proxy would stay in use.
+      const isOverlay = next?.source === 'extra-conf' || previous?.source === 'extra-conf';
+      if (!isOverlay || JSON.stringify(next) === JSON.stringify(previous)) return undefined;
+      log.debug('detected conf change: setting changed, set proxy to session');
+      return this.setProxyToSession(defaultSession);
+    });
+  }
+
+  setProxyToSession(targetSession: NetworkSession): Promise<void> {
+    return this.lock.acquire(LOCKNAME, () => {
+      targetSession.clearAuthCache();
+      targetSession.closeAllConnections();
+      const settings = ConfigManager.getInstance().getProxySettings(true);
+      if (settings) {
+        log.debug(`setProxyToSession(): ${Misc.maskJson(settings, 'password', 'passKey')}`);
+        const config = toProxyConfig(settings);
+        if (config) targetSession.setProxy(config);
+      }
+      targetSession.forceReloadProxyConfig();
+    });
+  }
+
+  reloadProxy(targetSession: NetworkSession): Promise<void> {
+    return this.lock.acquire(LOCKNAME, () => {
+      const started = performance.now();
+      targetSession.forceReloadProxyConfig();
+      log.info(`reloadProxy(): ms ${(performance.now() - started).toFixed(2)}(ms)`);
+    });
+  }
+
+  /** For the TLS client program, which makes its own connections. */
+  async resolveSessionProxy(url: string): Promise<ResolvedProxy> {
+    const found = await this.lock.acquire(LOCKNAME, async () => {
+      const answer = await defaultSession.resolveProxy(url);
+      log.debug(`resolveSessionProxy(): ${answer}`);
+      const entries = answer.split(';').map((entry) => entry.trim());
+      if (entries.length === 1) return this.parseEntry(entries[0]!);
+      for (const entry of entries) {
+        const proxy = this.parseEntry(entry);
+        if (proxy && (await this.isProxyReachable(proxy.server, proxy.port))) return proxy;
+      }
+      return undefined;
+    });
+    const proxy: ResolvedProxy = found ?? { type: 'DIRECT', server: '', port: '' };
+    if (proxy.type !== 'DIRECT') {
+      const authInfo = ConfigManager.getInstance().getProxySettings(true)?.authInfo;
+      if (authInfo?.type === 'basic') proxy.authInfo = authInfo;
+    }
+    const shown = Misc.maskJson(proxy, 'password', 'passKey');
+    log.info(`resolveSessionProxy(): Proxy resolved for URL ${url} --> ${shown}`);
+    return proxy;
+  }
+
+  isProxyReachable(server: string, port: string): Promise<boolean> {
+    return new Promise((resolve) => {
+      const socket = connect({ host: server, port: Number.parseInt(port, 10) });
+      const settle = (reachable: boolean) => {
+        socket.destroy();
+        resolve(reachable);
+      };
+      socket.setTimeout(PROBE_TIMEOUT_MS, () => {
+        log.warn(`isProxyReachable(): Proxy ${server}:${port} connection timed out`);
+        settle(false);
+      });
+      socket.once('connect', () => {
+        log.info(`isProxyReachable(): Proxy ${server}:${port} is reachable`);
+        settle(true);
+      });
+      socket.on('error', (error) => {
+        log.warn(`isProxyReachable(): Proxy ${server}:${port} is not reachable - ${Misc.getErrMsg(error)}`);
+        settle(false);
+      });
+    });
+  }
+
+  /** The first word of an entry such as "PROXY host:port". */
+  getType(proxy: string): string {
+    return proxy.split(' ', 1)[0]!;
+  }
+
+  /** Nothing for a kind of proxy that the TLS client program doesn't speak, and for one without host or port. */
+  private parseEntry(entry: string): ResolvedProxy | undefined {
+    const type = this.getType(entry);
+    if (type !== 'PROXY' && type !== 'HTTPS' && type !== 'HTTP') return undefined;
+    const address = entry.slice(type.length + 1);
+    // The last colon: an IPv6 address holds others.
+    const colon = address.lastIndexOf(':');
+    const server = address.slice(0, Math.max(colon, 0)).replace(/^\[|\]$/g, '');
+    const port = address.slice(colon + 1);
+    return server && port ? { type: type === 'HTTPS' ? 'HTTPS' : 'HTTP', server, port } : undefined;
+  }
+}
+
+/** Nothing for a kind of settings that is not known. */
+function toProxyConfig({ type, customProxy }: ProxySettings): ProxyConfig | undefined {
+  if (type === 'system') return { mode: 'system' };
+  if (type !== 'custom') return undefined;
+  switch (customProxy.type) {
+    case 'http':
+    case 'https': {
+      const server = customProxy.server.includes(':') ? `[${customProxy.server}]` : customProxy.server;
+      return { mode: 'fixed_servers', proxyRules: `${customProxy.type}://${server}:${customProxy.port}` };
+    }
+    case 'pac':
+      return { mode: 'pac_script', pacScript: customProxy.pacFileURL };
+    default:
+      return undefined;
+  }
+}
