@@ -14,15 +14,7 @@ import type {
   KeyPairHandles,
   MechanismRecord,
 } from '../../platform/cryptoki/types';
-import {
-  type Attributes,
-  change,
-  isTrue,
-  isWithheld,
-  matches,
-  parseTemplate,
-  ULONG_SIZE,
-} from './attributes';
+import { type Attributes, bool, change, isTrue, isWithheld, parseTemplate, ULONG_SIZE } from './attributes';
 import { prepareCipher, prepareDigest } from './ciphers';
 import { mechanismInfo, mechanismNumbers } from './mechanisms';
 import { deriveKey, makeKeyPair, makeObject, makeSecretKey, unwrapKey } from './objects';
@@ -101,8 +93,7 @@ export class KeyStoreLibrary implements Cryptoki {
   }
 
   C_GetInfo(): CkInfo {
-    this.#needSlots();
-    const { manufacturer, description } = this.#readSettings();
+    const { manufacturer, description } = this.#needSlots().settings;
     return {
       cryptokiVersion: { major: 3, minor: 2 },
       manufacturerID: manufacturer,
@@ -113,9 +104,13 @@ export class KeyStoreLibrary implements Cryptoki {
   }
 
   C_GetSlotList(tokenPresent: boolean): Handle[] {
-    return this.#needSlots()
-      .list(tokenPresent)
-      .map((slot) => toHandle(slot.id));
+    const slots = this.#needSlots();
+    const present = slots.list(true);
+    // The sessions of a token end when it is pulled out.
+    for (const [number, session] of this.#sessions) {
+      if (!present.includes(session.slot)) this.#closeSession(number, session);
+    }
+    return (tokenPresent ? present : slots.list(false)).map((slot) => toHandle(slot.id));
   }
 
   C_GetSlotInfo(slot: Handle): CkSlotInfo {
@@ -275,13 +270,7 @@ export class KeyStoreLibrary implements Cryptoki {
 
   C_FindObjectsInit(session: Handle, template: Attribute[]): void {
     const { token, operations } = this.#session(session);
-    operations.start('search', () => {
-      const wanted = parseTemplate(template);
-      return token
-        .list()
-        .filter(([, attributes]) => matches(attributes, wanted))
-        .map(([handle]) => handle);
-    });
+    operations.start('search', () => token.find(parseTemplate(template)));
   }
 
   C_FindObjects(session: Handle, max: number): Handle[] {
@@ -426,6 +415,11 @@ export class KeyStoreLibrary implements Cryptoki {
   #add(handle: Handle, attributes: Attributes): Handle {
     this.#assertWritable(handle, attributes);
     const session = this.#session(handle);
+    const id = attributes.get(CKA.ID)?.toString('hex') ?? '';
+    const asksForPin = this.#needSlots().settings.alwaysAuthenticate.includes(id);
+    if (asksForPin && attributes.has(CKA.ALWAYS_AUTHENTICATE)) {
+      attributes.set(CKA.ALWAYS_AUTHENTICATE, bool(true));
+    }
     return toHandle(session.token.add(attributes, session));
   }
 
@@ -444,6 +438,6 @@ export class KeyStoreLibrary implements Cryptoki {
   }
 
   #asksForPin(key: Attributes): boolean {
-    return isTrue(key, CKA.ALWAYS_AUTHENTICATE) && this.#readSettings().loginRequired;
+    return isTrue(key, CKA.ALWAYS_AUTHENTICATE) && this.#needSlots().settings.loginRequired;
   }
 }

@@ -77,7 +77,8 @@ export class ObjectFolder {
 
   /** Gives the new object's name. */
   add(attributes: Attributes, key: Buffer | undefined): string {
-    this.refresh();
+    // Once is enough to follow all that were there, also when the clock was set back.
+    if (this.newest === 0) this.refresh();
     this.newest = Math.max(Date.now() * 1000, this.newest + 1);
     const name = `${this.newest.toString(16).padStart(14, '0')}-${randomBytes(4).toString('hex')}`;
     this.write(name, attributes, key);

@@ -1,5 +1,5 @@
 import { CKA, CKR, ObjectClass } from '../../platform/cryptoki/constants';
-import { type Attributes, bool, numberOf, ulong } from './attributes';
+import { type Attributes, bool, matches, numberOf, ulong } from './attributes';
 import { Refusal } from './refusal';
 
 /** The rules for the PINs of a token, under the names by which programs read them. */
@@ -63,7 +63,16 @@ const RULE_ATTRIBUTES: readonly [number, keyof PinRules][] = [
   [0x8000535a, 'maxtry'],
 ];
 
-const OBJECT_ID = Buffer.from('0000000000008001', 'hex');
+/** What stays the same on every token. */
+const FIXED: Attributes = new Map([
+  [CKA.CLASS, ulong(ObjectClass.DATA)],
+  [CKA.TOKEN, bool(true)],
+  [CKA.PRIVATE, bool(false)],
+  [CKA.MODIFIABLE, bool(true)],
+  [CKA.LABEL, Buffer.from('PIN rules')],
+  [CKA.APPLICATION, Buffer.alloc(0)],
+  [CKA.OBJECT_ID, Buffer.from('0000000000008001', 'hex')],
+]);
 
 /** The data object through which programs read the PIN rules and set new ones. */
 export class PinRulesObject {
@@ -78,17 +87,17 @@ export class PinRulesObject {
   get attributes(): Attributes {
     const rules = this.draft ?? this.read();
     return new Map([
-      [CKA.CLASS, ulong(ObjectClass.DATA)],
-      [CKA.TOKEN, bool(true)],
-      [CKA.PRIVATE, bool(false)],
-      [CKA.MODIFIABLE, bool(true)],
-      [CKA.LABEL, Buffer.from('PIN rules')],
-      [CKA.APPLICATION, Buffer.alloc(0)],
-      [CKA.OBJECT_ID, OBJECT_ID],
+      ...FIXED,
       [CKA.VALUE, Buffer.from(JSON.stringify({ ...this.read(), ...this.describePins() }))],
       [STATE, ulong(this.draft ? UPDATING : IN_FORCE)],
       ...RULE_ATTRIBUTES.map(([type, name]) => [type, ulong(rules[name])] as const),
     ]);
+  }
+
+  /** Looks at the files only when the fixed part doesn't settle it: searches are many. */
+  matches(wanted: Attributes): boolean {
+    const settled = [...wanted].filter(([type]) => FIXED.has(type));
+    return matches(FIXED, new Map(settled)) && matches(this.attributes, wanted);
   }
 
   /** New values count from the moment the state goes back to 1, all together. */

@@ -30,12 +30,16 @@ const PIN_FLAGS = {
 export class Slots {
   private readonly slots = new Map<string, Slot>();
   private lastId = 0;
+  settings: Settings;
 
-  constructor(private readonly readSettings: () => Settings) {}
+  constructor(private readonly readSettings: () => Settings) {
+    this.settings = readSettings();
+  }
 
   /** Looks what tokens there are now. */
   list(tokenPresent: boolean): Slot[] {
-    const settings = this.readSettings();
+    this.settings = this.readSettings();
+    const { settings } = this;
     if (settings.slots) {
       return settings.slots
         .map((each, index) => ({ each, slot: this.fixedSlot(settings, each, index) }))
@@ -66,7 +70,7 @@ export class Slots {
   }
 
   describeSlot(slot: Slot): CkSlotInfo {
-    const settings = this.readSettings();
+    const { settings } = this;
     const own = this.settingsOf(slot);
     return {
       slotDescription: own?.description ?? settings.description,
@@ -79,7 +83,7 @@ export class Slots {
   }
 
   describeToken({ token }: Slot, sessions: { all: number; readWrite: number }): CkTokenInfo {
-    const { manufacturer, model, loginRequired } = this.readSettings();
+    const { manufacturer, model, loginRequired } = this.settings;
     const header = token.folder.readHeader();
     let flags = HAS_RANDOM | (loginRequired ? CKF.LOGIN_REQUIRED : 0);
     if (header) {
@@ -110,7 +114,7 @@ export class Slots {
   }
 
   private settingsOf(slot: Slot): SlotSettings | undefined {
-    const { folder, slots } = this.readSettings();
+    const { folder, slots } = this.settings;
     return slots?.find((_, index) => slot.token.folder.path === fixedPath(folder, index));
   }
 

@@ -1,5 +1,5 @@
 import { CKA, CKR, CKU } from '../../platform/cryptoki/constants';
-import { type Attributes, isKeyWithSecret, isTrue } from './attributes';
+import { type Attributes, isKeyWithSecret, isTrue, matches } from './attributes';
 import { isMissing } from './files';
 import type { ObjectFolder } from './object-folder';
 import { PinRulesObject } from './pin-rules';
@@ -95,16 +95,15 @@ export class Token {
     this.folder.setPin(role, newPin, this.folder.unlock(role, oldPin));
   }
 
-  /** All visible objects: those of the token in the order of their creation, then those of sessions. */
-  list(): [number, Attributes][] {
+  /** The visible objects that match: those of the token in the order of their creation, then those of sessions. */
+  find(wanted: Attributes): number[] {
     const stored = this.withObjects((objects) => objects.list(this.key));
     return [
-      [this.rulesHandle, this.rules.attributes],
-      ...stored.map(([name, attributes]): [number, Attributes] => [this.handleOf(name), attributes]),
-      ...[...this.sessionObjects].map(([handle, { attributes }]): [number, Attributes] => [
-        handle,
-        attributes,
-      ]),
+      ...(this.rules.matches(wanted) ? [this.rulesHandle] : []),
+      ...stored.filter(([, object]) => matches(object, wanted)).map(([name]) => this.handleOf(name)),
+      ...[...this.sessionObjects]
+        .filter(([, { attributes }]) => matches(attributes, wanted))
+        .map(([handle]) => handle),
     ];
   }
 

@@ -1,0 +1,139 @@
+import { spawn, spawnSync } from 'node:child_process';
+import { once } from 'node:events';
+import { cpSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { createRequire } from 'node:module';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { createInterface } from 'node:readline';
+import { build } from 'vite';
+import { beforeAll, expect, it } from 'vitest';
+import { ObjectClass } from '../../platform/cryptoki/constants';
+import type { Cryptoki } from '../../platform/cryptoki/types';
+import { load, makeToken, openSession, PIN, SO_PIN } from './fixture';
+
+const libs = join(homedir(), 'libs');
+const tokens = join(homedir(), '.halvern-keyward', 'tokens');
+const data = { class: ObjectClass.DATA, application: 'test' };
+
+beforeAll(async () => {
+  const configFile = join(import.meta.dirname, 'vite.config.ts');
+  await build({ configFile, logLevel: 'warn', build: { outDir: libs } });
+});
+
+function runUtility(...args: string[]): { status: number | null; stderr: string } {
+  const { status, stderr } = spawnSync(join(libs, 'hvswkeystore-util'), args, { encoding: 'utf8' });
+  return { status, stderr };
+}
+
+it('builds libraries that each run from one file', () => {
+  const alone = join(homedir(), 'alone');
+  for (const [name, label] of [
+    ['hvswkeystore', ''],
+    ['libpvpkcs11', 'MacOS Crypto'],
+  ] as const) {
+    cpSync(join(libs, `${name}.cjs`), join(alone, `${name}.cjs`));
+    const built = createRequire(import.meta.url)(join(alone, `${name}.cjs`)) as {
+      createCryptoki(path: string): Cryptoki;
+    };
+    const library = built.createCryptoki(join(alone, `${name}.dylib`));
+    library.C_Initialize();
+    expect(library.C_GetTokenInfo(library.C_GetSlotList(true)[0]!).label).toBe(label);
+    library.close();
+  }
+});
+
+/** Creates, rewrites and removes objects without end, and tells each step that is finished. */
+const WRITER = `
+  const library = require(process.argv[2]).createCryptoki('store');
+  library.C_Initialize();
+  const session = library.C_OpenSession(library.C_GetSlotList(true)[0], 6);
+  library.C_Login(session, 1, '${PIN}');
+  const attribute = (type, value) => ({ type, value: Buffer.from(value) });
+  const flag = (type, value) => ({ type, value: Buffer.of(value ? 1 : 0) });
+  for (let index = 0; ; index++) {
+    const object = library.C_CreateObject(session, [
+      { type: 0, value: Buffer.alloc(8) }, flag(1, true), flag(2, index % 2),
+      attribute(0x10, 'test'), attribute(3, 'first ' + index), attribute(0x11, 'x'.repeat(3000)),
+    ]);
+    require('node:fs').writeSync(1, 'first ' + index + '\\n');
+    if (index % 3 === 0) {
+      library.C_SetAttributeValue(session, object, [attribute(3, 'second ' + index)]);
+      require('node:fs').writeSync(1, 'second ' + index + '\\n');
+    }
+  }`;
+
+it('loses no finished object when a process is killed while it writes', async () => {
+  const library = load(tokens);
+  const { slot, session } = makeToken(library);
+  const writer = join(homedir(), 'writer.cjs');
+  writeFileSync(writer, WRITER);
+  const finished = new Map<string, string>();
+  for (let round = 0; round < 8; round++) {
+    const child = spawn(process.execPath, [writer, join(libs, 'hvswkeystore.cjs')], {
+      stdio: ['ignore', 'pipe', 'inherit'],
+    });
+    const lines = createInterface(child.stdout);
+    lines.on('line', (line) => finished.set(`${round} ${line.split(' ')[1]}`, line));
+    await once(lines, 'line');
+    await new Promise((resolve) => setTimeout(resolve, Math.random() * 150));
+    child.kill('SIGKILL');
+    await once(lines, 'close');
+  }
+  session.close();
+
+  const again = load(tokens);
+  const reader = openSession(again, again.C_GetSlotList(true)[0]!);
+  reader.login(PIN);
+  const found = [...reader.find(data)].map((object) => {
+    expect(object.getAttribute('value').toString()).toBe('x'.repeat(3000));
+    return object.getAttribute('label');
+  });
+  // A step may have been finished without having been told: then the object is one label ahead.
+  const missing = [...finished.values()].filter(
+    (label) => !found.includes(label) && !found.includes(label.replace('first', 'second')),
+  );
+  expect(finished.size).toBeGreaterThan(20);
+  expect(missing).toEqual([]);
+  expect(found.length - finished.size).toBeLessThanOrEqual(8);
+  again.C_Finalize();
+  expect(library.C_GetTokenInfo(slot).label).toBe('Token');
+  rmSync(tokens, { recursive: true });
+});
+
+it('saves, deletes and restores a token with its serial number, PINs and objects', () => {
+  const library = load(tokens);
+  const { slot, session } = makeToken(library, 'Halvern Vaultline');
+  const { serialNumber } = library.C_GetTokenInfo(slot);
+  session.create({ ...data, token: true, private: true, label: 'kept' });
+  library.C_Finalize();
+
+  const file = join(homedir(), 'HVL.bkup');
+  const outdir = join(homedir(), 'restored');
+  mkdirSync(outdir);
+  const pins = [`--so-pin=${SO_PIN}`, `--pin=${PIN}`];
+  const backup = [...pins, '--bkpswd=password', `--bkfile=${file}`];
+  const refused = runUtility('--backup', `--serial=${serialNumber}`, '--so-pin=wrong', ...backup.slice(1));
+  expect(refused).toEqual({ status: 1, stderr: 'CKR_PIN_INCORRECT\n' });
+  expect(runUtility('--backup', `--serial=${serialNumber}`, ...backup)).toEqual({ status: 0, stderr: '' });
+  expect(runUtility('--delete-token', '--serial', serialNumber)).toEqual({ status: 0, stderr: '' });
+  expect(readdirSync(tokens)).toEqual([]);
+  expect(runUtility('--delete-token', '--serial', serialNumber).status).toBe(1);
+
+  const restore = (...args: string[]) =>
+    runUtility('--restore', ...args, `--bkfile=${file}`, `--outdir=${outdir}`);
+  expect(restore(...pins, '--bkpswd=other').stderr).toContain('EVP_DecryptFinal_ex');
+  expect(restore(`--so-pin=${SO_PIN}`, '--pin=wrong', '--bkpswd=password').stderr).toContain(
+    'CKR_PIN_INCORRECT',
+  );
+  expect(readdirSync(outdir)).toEqual([]);
+  expect(restore(...pins, '--bkpswd=password')).toEqual({ status: 0, stderr: '' });
+  expect(readdirSync(outdir)).toHaveLength(1);
+  cpSync(outdir, tokens, { recursive: true });
+
+  library.C_Initialize();
+  const restored = library.C_GetSlotList(true)[0]!;
+  expect(library.C_GetTokenInfo(restored)).toMatchObject({ label: 'Halvern Vaultline', serialNumber });
+  const reopened = openSession(library, restored);
+  reopened.login(PIN);
+  expect(reopened.find(data).items(0).getAttribute('label')).toBe('kept');
+});

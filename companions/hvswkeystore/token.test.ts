@@ -1,0 +1,266 @@
+import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, it } from 'vitest';
+import { CKC, CKF, CKR, CKU, ObjectClass } from '../../platform/cryptoki/constants';
+import type { Session } from '../../platform/cryptoki/session';
+import type { AttributeTemplate } from '../../platform/cryptoki/template';
+import { load, makeToken, newFolder, openSession, PIN, SO_PIN } from './fixture';
+import type { Settings } from './settings';
+
+const refusal = (code: CKR) => expect.objectContaining({ code });
+
+const data = (label: string, template: AttributeTemplate = {}): AttributeTemplate => ({
+  class: ObjectClass.DATA,
+  token: true,
+  private: true,
+  label,
+  value: Buffer.from(`secret of ${label}`),
+  ...template,
+});
+
+const labels = (session: Session) =>
+  [...session.find({ class: ObjectClass.DATA, application: 'test' })].map((each) =>
+    each.getAttribute('label'),
+  );
+
+function allTexts(folder: string): string {
+  const entries = readdirSync(folder, { recursive: true, withFileTypes: true });
+  return entries
+    .filter((entry) => entry.isFile())
+    .map((entry) => readFileSync(join(entry.parentPath, entry.name), 'utf8'))
+    .join('\n');
+}
+
+it('keeps tokens in the order of their making, and their objects in the order of theirs', () => {
+  const folder = newFolder();
+  const first = load(folder);
+  const { session } = makeToken(first, 'One');
+  for (const label of ['c', 'a', 'b']) session.create(data(label, { application: 'test' }));
+  makeToken(first, 'Two');
+  first.C_Finalize();
+
+  const second = load(folder);
+  const slots = second.C_GetSlotList(true);
+  expect(slots.map((slot) => second.C_GetTokenInfo(slot).label)).toEqual(['One', 'Two', '']);
+  const reopened = openSession(second, slots[0]!);
+  reopened.login(PIN);
+  expect(labels(reopened)).toEqual(['c', 'a', 'b']);
+});
+
+it('shows another process what is finished, changed and removed', () => {
+  const folder = newFolder();
+  const { session: ours } = makeToken(load(folder));
+  const other = load(folder);
+  const theirs = openSession(other, other.C_GetSlotList(true)[0]!);
+  theirs.login(PIN);
+
+  const object = ours.create(data('new', { application: 'test' }));
+  expect(labels(theirs)).toEqual(['new']);
+  object.setAttribute('label', 'changed');
+  expect(labels(theirs)).toEqual(['changed']);
+  ours.destroy(object);
+  expect(labels(theirs)).toEqual([]);
+});
+
+it('writes nothing private in the clear, and ignores a damaged object', () => {
+  const folder = newFolder();
+  const { session } = makeToken(load(folder));
+  session.create(data('hidden', { application: 'test' }));
+  session.create(data('open', { application: 'test', private: false }));
+  const texts = allTexts(folder);
+  for (const text of ['hidden', 'secret of hidden', PIN, SO_PIN]) {
+    expect(texts).not.toContain(text);
+    expect(texts).not.toContain(Buffer.from(text).toString('base64'));
+  }
+  const objects = readdirSync(folder, { recursive: true, encoding: 'utf8' }).filter((name) =>
+    name.endsWith('.object.json'),
+  );
+  expect(objects).toHaveLength(2);
+  for (const name of objects) {
+    const path = join(folder, name);
+    const text = readFileSync(path, 'utf8');
+    writeFileSync(path, text.slice(0, 60) + (text[60] === '1' ? '2' : '1') + text.slice(61));
+  }
+  expect(labels(session)).toEqual([]);
+});
+
+it('locks a PIN after too many wrong ones, across processes, until the security officer sets another', () => {
+  const folder = newFolder();
+  const library = load(folder);
+  const { slot, session } = makeToken(library);
+  session.logout();
+  const flags = () => library.C_GetTokenInfo(slot).flags & 0x70000;
+  expect(flags()).toBe(0);
+  for (let attempt = 1; attempt <= 9; attempt++) {
+    expect(() => session.login('wrong')).toThrow(refusal(CKR.PIN_INCORRECT));
+  }
+  expect(flags()).toBe(0x30000);
+  const other = load(folder);
+  const elsewhere = openSession(other, other.C_GetSlotList(true)[0]!);
+  expect(() => elsewhere.login('wrong')).toThrow(refusal(CKR.PIN_INCORRECT));
+  expect(flags()).toBe(0x50000);
+  expect(() => session.login(PIN)).toThrow(refusal(CKR.PIN_LOCKED));
+
+  session.login(SO_PIN, CKU.SO);
+  session.initPin('another');
+  session.logout();
+  session.login('another');
+  expect(flags()).toBe(0);
+});
+
+it('initialises a token again only with the PIN of its security officer, and keeps its serial number', () => {
+  const library = load();
+  const { slot, session } = makeToken(library);
+  session.create(data('old', { application: 'test' }));
+  const { serialNumber } = library.C_GetTokenInfo(slot);
+  expect(() => library.C_InitToken(slot, SO_PIN, 'New')).toThrow(refusal(CKR.SESSION_EXISTS));
+  library.C_CloseAllSessions(slot);
+  expect(() => library.C_InitToken(slot, 'wrong', 'New')).toThrow(refusal(CKR.PIN_INCORRECT));
+  library.C_InitToken(slot, SO_PIN, 'New');
+
+  expect(library.C_GetTokenInfo(slot)).toMatchObject({ label: 'New', serialNumber });
+  const reopened = openSession(library, slot);
+  expect(() => reopened.login(PIN)).toThrow(refusal(CKR.USER_PIN_NOT_INITIALIZED));
+  reopened.login(SO_PIN, CKU.SO);
+  reopened.initPin(PIN);
+  reopened.logout();
+  reopened.login(PIN);
+  expect(labels(reopened)).toEqual([]);
+});
+
+it('refuses sessions that outlive their token, and ends them when the token is replaced', () => {
+  const folder = newFolder();
+  const { session } = makeToken(load(folder));
+  const other = load(folder);
+  const slot = other.C_GetSlotList(true)[0]!;
+  other.C_InitToken(slot, SO_PIN, 'Replaced');
+  expect(session.find({ class: ObjectClass.DATA, application: 'test' }).length).toBe(0);
+  expect(() => session.create(data('late'))).toThrow(refusal(CKR.USER_NOT_LOGGED_IN));
+  for (const name of readdirSync(folder)) rmSync(join(folder, name), { recursive: true });
+  expect(() => session.find()).toThrow(refusal(CKR.TOKEN_NOT_PRESENT));
+});
+
+const RULES = { objectId: Buffer.from('0000000000008001', 'hex'), class: ObjectClass.DATA };
+
+it('takes new PIN rules as a whole, shows them, and holds PINs to them', () => {
+  const library = load();
+  const { session } = makeToken(library);
+  session.logout();
+  const rules = session.find(RULES).items(0);
+  const read = () => JSON.parse(rules.getAttribute('value').toString('utf8'));
+  expect(read()).toMatchObject({
+    minLen: 4,
+    maxLen: 255,
+    maxtry: 10,
+    so: { failed: 0 },
+    user: { status: 1 },
+  });
+
+  expect(() => rules.setAttribute(0x80005354, 8)).toThrow(refusal(CKR.ACTION_PROHIBITED));
+  const values = [3, 7, 8, 20, 90, 5, 3, 2, 5];
+  rules.setAttribute(0x80005352, 3);
+  values.slice(1).forEach((value, index) => {
+    rules.setAttribute(0x80005353 + index, value);
+  });
+  expect(read()).toMatchObject({ idvers: 0, minLen: 4 });
+  rules.setAttribute(0x80005352, 1);
+  expect(read()).toMatchObject({
+    idvers: 7,
+    minLen: 8,
+    maxLen: 20,
+    expire: 90,
+    format: 5,
+    option: 3,
+    histry: 2,
+    maxtry: 5,
+  });
+
+  const change = (from: string, to: string) => () => session.setPin(from, to);
+  expect(change(PIN, 'Short1')).toThrow(refusal(CKR.PIN_LEN_RANGE));
+  expect(change(PIN, 'no-capital-1')).toThrow(refusal(CKR.PIN_INVALID));
+  expect(change(PIN, 'Three-111-in-a-row')).toThrow(refusal(CKR.PIN_INVALID));
+  change(PIN, 'First-PIN-1')();
+  expect(change('First-PIN-1', 'First-PIN-1')).toThrow(refusal(CKR.PIN_INVALID));
+  change('First-PIN-1', 'Second-PIN-2')();
+  expect(change('Second-PIN-2', 'First-PIN-1')).toThrow(refusal(CKR.PIN_INVALID));
+  change('Second-PIN-2', 'Third-PIN-3')();
+  change('Third-PIN-3', 'First-PIN-1')();
+});
+
+it('plays a device: plugged in and out, its own texts, the PIN before each use of one key', () => {
+  const slot = {
+    description: 'Yubico YubiKey CCID',
+    manufacturer: 'Yubico',
+    present: true,
+    token: { label: 'YubiKey PIV', serial: '12345678', soPin: SO_PIN, pin: PIN },
+  };
+  const settings: Partial<Settings> = { removable: true, slots: [slot], alwaysAuthenticate: ['02'] };
+  const library = load(newFolder(), settings);
+  const [handle] = library.C_GetSlotList(true);
+  expect(library.C_GetSlotInfo(handle!)).toMatchObject({
+    slotDescription: slot.description,
+    manufacturerID: 'Yubico',
+    flags: CKF.TOKEN_PRESENT | CKF.REMOVABLE_DEVICE,
+  });
+  expect(library.C_GetTokenInfo(handle!)).toMatchObject({ label: 'YubiKey PIV', serialNumber: '12345678' });
+
+  const session = openSession(library, handle!);
+  session.login(PIN);
+  const makeKey = (id: number) =>
+    session.generateKeyPair(
+      'EC_KEY_PAIR_GEN',
+      { paramsEC: Buffer.from('06082a8648ce3d030107', 'hex') },
+      { id: Buffer.of(id), sign: true },
+    ).privateKey;
+  expect(session.createSign('ECDSA_SHA256', makeKey(1)).once(Buffer.of(1))).toHaveLength(64);
+  const asking = makeKey(2);
+  expect(() => session.createSign('ECDSA_SHA256', asking).once(Buffer.of(1))).toThrow(
+    refusal(CKR.USER_NOT_LOGGED_IN),
+  );
+  const signing = session.createSign('ECDSA_SHA256', asking);
+  expect(() => session.login('wrong', CKU.CONTEXT_SPECIFIC)).toThrow(refusal(CKR.PIN_INCORRECT));
+  session.login(PIN, CKU.CONTEXT_SPECIFIC);
+  expect(signing.once(Buffer.of(1))).toHaveLength(64);
+
+  slot.present = false;
+  expect(library.C_GetSlotList(true)).toEqual([]);
+  expect(library.C_GetSlotList(false)).toEqual([handle]);
+  expect(() => session.find()).toThrow(refusal(CKR.SESSION_HANDLE_INVALID));
+  slot.present = true;
+  expect(library.C_GetSlotList(true)).toEqual([handle]);
+});
+
+it('plays a store without login, whose keys are there at once and next time', () => {
+  const folder = newFolder();
+  const settings = { loginRequired: false, slots: [{ description: 'System', manufacturer: 'Maker' }] };
+  const library = load(folder, settings);
+  const slot = library.C_GetSlotList(true)[0]!;
+  expect(library.C_GetTokenInfo(slot)).toMatchObject({ label: 'System' });
+  expect(library.C_GetTokenInfo(slot).flags & CKF.LOGIN_REQUIRED).toBe(0);
+  openSession(library, slot).create(data('kept', { application: 'test' }));
+  library.C_Finalize();
+  const again = load(folder, settings);
+  expect(labels(openSession(again, again.C_GetSlotList(true)[0]!))).toEqual(['kept']);
+});
+
+it('reads 500 certificates one by one well under a second', () => {
+  const folder = newFolder();
+  const { session } = makeToken(load(folder));
+  const value = Buffer.alloc(1500, 'certificate');
+  const id = (index: number) => Buffer.of(index >> 8, index & 0xff);
+  for (let index = 0; index < 500; index++) {
+    const type = { class: ObjectClass.CERTIFICATE, certType: CKC.X_509, token: true };
+    session.create({ ...type, id: id(index), subject: Buffer.alloc(100), value });
+  }
+
+  const library = load(folder);
+  const reader = openSession(library, library.C_GetSlotList(true)[0]!);
+  const start = performance.now();
+  const whole = Array.from({ length: 500 }, (_, index) => {
+    const certificate = reader.find({ class: ObjectClass.CERTIFICATE, token: true, id: id(index) }).items(0);
+    return certificate.getAttributes(['id', 'certType', 'label', 'subject', 'value']).value.equals(value);
+  });
+  const elapsedMs = performance.now() - start;
+  expect(whole.every(Boolean)).toBe(true);
+  expect(elapsedMs).toBeLessThan(1000);
+});
