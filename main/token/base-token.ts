@@ -245,6 +245,14 @@ export abstract class BaseToken extends HandleObject {
     return sessions.close(this);
   }
 
+  /**
+   * For whoever drops this object while the library stays in use: the login must not outlive it. An object
+   * that another one stands in for keeps the login with `keepLogin`. Work under way on the token fails.
+   */
+  release(keepLogin = false): void {
+    sessions.release(this, keepLogin);
+  }
+
   async initToken(sopin: string, pin: string, label: string): Promise<Result> {
     return pins.initToken(this, sopin, pin, label);
   }

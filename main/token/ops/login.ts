@@ -1,28 +1,170 @@
-import type { UserType } from '../../../common/enums';
+import { UserType } from '../../../common/enums';
 import type { Result } from '../../../common/result';
+import { Logger } from '../../core/logger';
+import { Misc } from '../../core/misc';
+import { t } from '../../locales';
+import type { Crypto } from '../../pkcs11/crypto';
 import type { BaseToken } from '../base-token';
+import { pinPad } from '../pin-pad';
+import { tokenHooks } from '../token-hooks';
 
-export async function open(_token: BaseToken, _rw: boolean): Promise<Result> {
-  throw new Error('not built yet');
+const log = Logger.getLogger('BaseToken');
+
+const succeeded = (): Result => ({ success: true, error: '' });
+const failed = (error: string): Result => ({ success: false, error });
+
+/** A new session in place of one that was closed under the token. */
+export async function open(token: BaseToken, rw: boolean): Promise<Result> {
+  const { crypto } = token;
+  if (!crypto) return failed('');
+  const start = performance.now();
+  void crypto.session; // Throws for a container that was never opened.
+  crypto.open(rw);
+  log.debug(`open():elapsed = ${(performance.now() - start).toFixed(2)} (ms)`);
+  return succeeded();
 }
 
-export async function close(_token: BaseToken): Promise<Result> {
-  throw new Error('not built yet');
+/** Closes the library too, for every token that it serves. */
+export async function close(token: BaseToken): Promise<Result> {
+  try {
+    if (!token.crypto?.initialized || !token.crypto.session) return failed('');
+    token.crypto.close();
+    forgetLogin(token);
+    return succeeded();
+  } catch (error) {
+    log.error(`close():Caught Exception = ${error}`);
+    return failed(Misc.getErrMsg(error));
+  }
+}
+
+/** Leaves the library and the other tokens alone. Whatever fails here is over anyway. */
+export function release(token: BaseToken, keepLogin: boolean): void {
+  const { crypto } = token;
+  token.crypto = undefined;
+  forgetLogin(token);
+  for (const step of [() => keepLogin || crypto?.logout(), () => crypto?.session.close()]) {
+    try {
+      step();
+    } catch (error) {
+      log.debug(`release():${error}`);
+    }
+  }
 }
 
 export async function login(
-  _token: BaseToken,
-  _userType: UserType,
-  _pin: string,
-  _load: boolean,
+  token: BaseToken,
+  userType: UserType,
+  pin: string,
+  load: boolean,
 ): Promise<Result> {
-  throw new Error('not built yet');
+  log.info(`login():userType = ${UserType[userType]}, pin = ${Misc.toMaskedString(pin)}`);
+  const { crypto } = token;
+  if (!crypto) return failed('crypto is not found');
+  const now = Date.now();
+  try {
+    if (token.loginUser === UserType.UNKNOWN)
+      return await startLogin(token, crypto, userType, pin, load, now);
+    if (userType === UserType.CONTEXT_SPECIFIC) {
+      crypto.contexSpecificLogin(pin);
+      return succeeded();
+    }
+  } catch (error) {
+    log.error(`login():Caught Exception = ${error}`);
+    throw error;
+  }
+  if (!isLoggedInForGood(token)) token.loginSessionExpiration = now + token.loginSessionValidity * 1000;
+  return failed(t('error.token-already-logged-in'));
 }
 
-export async function loginByPinPad(_token: BaseToken, _method: string): Promise<Result> {
-  throw new Error('not built yet');
+async function startLogin(
+  token: BaseToken,
+  crypto: Crypto,
+  userType: UserType,
+  pin: string,
+  load: boolean,
+  now: number,
+): Promise<Result> {
+  if (pin) {
+    authenticate(crypto, userType, pin);
+  } else {
+    const result = await token.loginByPinPad('login');
+    // The PIN window came back through here with the PIN, and its login is the one that counts.
+    if (!result.success || token.loginUser !== UserType.UNKNOWN) return result;
+  }
+  token.loginUser = userType;
+  token.loginSessionExpiration = now + token.loginSessionValidity * 1000;
+  if (load) await reloadCertificates(token);
+  else log.info('login():skip loadByTokenHash()');
+  return succeeded();
 }
 
-export async function logout(_token: BaseToken, _userType?: UserType): Promise<Result> {
-  throw new Error('not built yet');
+/**
+ * Logs in with a PIN that the library has really checked. It doesn't look at the PIN while somebody is logged
+ * in, so a login left behind by an earlier token object would let any PIN pass: that one ends first.
+ */
+export function authenticate(crypto: Crypto, userType: UserType, pin: string): void {
+  crypto.logout();
+  crypto.login(pin, userType);
+  if (crypto.isLoginRequired && !crypto.isLoggedIn) throw new Error(t('error.token-logon-failed'));
+}
+
+/** Makes sure that the user is logged in, and asks for the PIN only when it takes one. */
+export async function loginByPinPad(token: BaseToken, method: string): Promise<Result> {
+  log.info(`loginByPinPad():method = ${method}`);
+  if (!token.crypto) return failed('Session is not available');
+  const { session } = token.crypto;
+  if (token.id.includes('YUBIKEY')) return failed('The token was generated by wrong module');
+  if (token.keyStoreType === 'Platform' || token.loginUser === UserType.USER) return succeeded();
+  if (token.loginUser !== UserType.UNKNOWN) {
+    // Beside the administrator the library lets no user in.
+    const result = await token.logout(token.loginUser);
+    if (!result.success) return result;
+  }
+  const isCancelled = await pinPad().loginPinPad(session, UserType.USER, token.tokenInfo, token.id);
+  // Callers show a thrown text as it is.
+  if (isCancelled) throw t('error.login-operation-canceled');
+  if (!isLoggedInAs(token, UserType.USER)) throw new Error(t('error.token-logon-failed'));
+  return succeeded();
+}
+
+export async function logout(token: BaseToken, userType?: UserType): Promise<Result> {
+  log.info(`logout():userType = ${UserType[userType ?? UserType.UNKNOWN]}`);
+  if (token.loginUser === UserType.UNKNOWN || isLoggedInForGood(token)) {
+    token.loginSessionExpiration = 0;
+    return failed(t('error.no-login-session'));
+  }
+  if (!token.crypto) return failed('crypto not found');
+  try {
+    token.crypto.logout();
+  } catch (error) {
+    log.error(`logout():Caught Exception = ${error}`);
+    return failed(Misc.getErrMsg(error));
+  }
+  forgetLogin(token);
+  await reloadCertificates(token);
+  return succeeded();
+}
+
+export function forgetLogin(token: BaseToken): void {
+  token.loginUser = UserType.UNKNOWN;
+  token.loginSessionExpiration = 0;
+}
+
+/**
+ * Tokens of stores that ask for no PIN are logged in from their load on, without a session that could run out.
+ * A logout would hide their private keys, and no login could bring them back.
+ */
+function isLoggedInForGood(token: BaseToken): boolean {
+  return token.loginUser !== UserType.UNKNOWN && token.loginSessionExpiration === 0;
+}
+
+const isLoggedInAs = (token: BaseToken, userType: UserType) => token.loginUser === userType;
+
+/** The login or logout has happened, whatever becomes of the listing. */
+async function reloadCertificates(token: BaseToken): Promise<void> {
+  try {
+    await tokenHooks.reloadCertificates(token.hash);
+  } catch (error) {
+    log.error(`reloadCertificates():Caught Exception = ${error}`);
+  }
 }

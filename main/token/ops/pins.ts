@@ -1,25 +1,112 @@
-import type { UserType } from '../../../common/enums';
+import { UserType } from '../../../common/enums';
 import type { Result } from '../../../common/result';
+import { Logger } from '../../core/logger';
+import { Misc } from '../../core/misc';
+import { t } from '../../locales';
+import type { Crypto } from '../../pkcs11/crypto';
 import type { BaseToken } from '../base-token';
+import { tokenHooks } from '../token-hooks';
+import { forgetLogin } from './login';
 
-export async function verifyPIN(_token: BaseToken, _pin: string): Promise<boolean> {
-  throw new Error('not built yet');
+const log = Logger.getLogger('BaseToken');
+
+export async function verifyPIN(token: BaseToken, pin: string): Promise<boolean> {
+  // The library would not look at the PIN.
+  if (token.loginUser !== UserType.UNKNOWN) return false;
+  try {
+    return (await token.login(UserType.USER, pin, true)).success;
+  } catch (error) {
+    log.error(`verifyPIN():Caught Exception = ${error}`);
+    return false;
+  }
 }
 
+/** A change that succeeds ends the login. */
 export async function changePIN(
-  _token: BaseToken,
-  _pin: string,
-  _newpin: string,
-  _userType: UserType,
+  token: BaseToken,
+  pin: string,
+  newpin: string,
+  userType: UserType,
 ): Promise<Result> {
-  throw new Error('not built yet');
+  const masked = [pin, newpin].map(Misc.toMaskedString);
+  log.info(`changePIN():pin = ${masked[0]}, newpin = ${masked[1]}, userType = ${UserType[userType]}`);
+  const { crypto } = token;
+  if (!crypto) return { success: false, error: 'Session is not found' };
+  void crypto.session; // Throws for a container that was never opened.
+  return token.withLock(async () => {
+    try {
+      if (token.loginUser === UserType.UNKNOWN) {
+        const result = await token.login(userType, pin, true);
+        if (!result.success) return result;
+      } else {
+        log.info(`changePIN():logged on as ${UserType[token.loginUser]}`);
+      }
+      crypto.session.setPin(pin, newpin);
+      await token.logout(userType);
+      tokenHooks.sendUpdate();
+      return { success: true, error: '' };
+    } catch (error) {
+      log.error(`changePIN():Caught Exception = ${error}`);
+      return { success: false, error: Misc.getErrMsg(error) };
+    }
+  });
 }
 
+/** Destroys what is on the token. */
 export async function initToken(
-  _token: BaseToken,
-  _sopin: string,
-  _pin: string,
-  _label: string,
+  token: BaseToken,
+  sopin: string,
+  pin: string,
+  label: string,
 ): Promise<Result> {
-  throw new Error('not built yet');
+  const masked = [sopin, pin].map(Misc.toMaskedString);
+  log.info(`initToken():sopin = ${masked[0]}, pin = ${masked[1]}, label = ${label}`);
+  const { crypto } = token;
+  if (!crypto) return { success: false, error: 'Crypto is not set' };
+  const lengthError =
+    checkLength(token, sopin, 'error.invalid-adminpin-length') ??
+    checkLength(token, pin, 'error.invalid-userpin-length');
+  if (lengthError) return { success: false, error: lengthError };
+
+  const start = performance.now();
+  const result = await token.withLock(async () => {
+    try {
+      crypto.slot.closeAll();
+      forgetLogin(token);
+      crypto.slot.initToken(sopin, label);
+      crypto.open(true);
+      setUserPin(crypto, sopin, pin);
+      return { success: true, error: '' };
+    } catch (error) {
+      log.error(`initToken():Caught Exception = ${error}`);
+      return { success: false, error: Misc.getErrMsg(error) };
+    }
+  });
+  const elapsed = (performance.now() - start).toFixed(2);
+  log.info(`initToken():result = ${JSON.stringify(result)}, elapsed = ${elapsed} (ms)`);
+  return result;
+}
+
+function checkLength({ tokenInfo }: BaseToken, pin: string, textId: string): string | undefined {
+  const isFitting = pin.length >= tokenInfo.minPinLen && pin.length <= tokenInfo.maxPinLen;
+  return isFitting ? undefined : `${t(textId)} ${pin.length}`;
+}
+
+function setUserPin({ session }: Crypto, sopin: string, pin: string): void {
+  const endLogin = () => {
+    try {
+      session.logout();
+    } catch (error) {
+      log.debug(`initToken():${error}`);
+    }
+  };
+  endLogin();
+  session.login(sopin, UserType.SO);
+  try {
+    session.initPin(pin);
+  } catch (error) {
+    endLogin();
+    throw error;
+  }
+  session.logout();
 }

@@ -1,0 +1,11 @@
+import { TokenKind } from './token-kind';
+
+export class YubiKey extends TokenKind {
+  areDuplicatesAllowed(): boolean {
+    return true;
+  }
+
+  canInstallCaCertsOnToken(): boolean {
+    return false;
+  }
+}
