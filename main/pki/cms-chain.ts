@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import AsyncLock from 'async-lock';
 import { TEMP_DIR } from '../core/context-utils';
 import { Logger } from '../core/logger';
 import { Misc } from '../core/misc';
@@ -14,6 +15,7 @@ import { X509 } from './x509';
 /** Trust in a signer's certificate, as the operating system's own chain engine judges it. */
 
 const logger = Logger.getLogger('CMS');
+const lock = new AsyncLock();
 
 export interface ChainCheck {
   success: boolean;
@@ -107,11 +109,13 @@ export function verifyCaChainMac(
     const verify = (...args: string[]) => shellExec.runCmd(['security', 'verify-cert', ...args]);
     const signer = ['-c', await write('signer.pem', certificate)];
 
-    const revocation = await verify(...signer, '-R', 'ocsp');
-    if (!revocation.success) {
-      if (revocation.error.includes('CSSMERR_TP_CERT_REVOKED')) return refused(REVOKED);
-      logger.warn(`verifyCaChainMac(): Revocation check failed, ignored: ${revocation.error}`);
-    }
+    const isRevoked = async (...date: string[]) => {
+      const { success, error } = await verify(...signer, '-R', 'ocsp', ...date);
+      if (error.includes('CSSMERR_TP_CERT_REVOKED')) return true;
+      if (!success) logger.warn(`verifyCaChainMac(): Revocation check failed, ignored: ${error}`);
+      return false;
+    };
+    if (await isRevoked()) return refused(REVOKED);
 
     const chain = [...signer];
     for (const [index, authority] of authorities.entries()) {
@@ -125,7 +129,9 @@ export function verifyCaChainMac(
     if (!today.error.includes('CSSMERR_TP_CERT_EXPIRED')) return untrusted(today.error);
 
     // The tool names one objection of several, so ask again as of the day when the certificate was used.
-    const then = await verify(...chain, '-d', signedAt.toISOString().slice(0, 19).replace('T', '-'));
+    const date = ['-d', signedAt.toISOString().slice(0, 19).replace('T', '-')];
+    if (await isRevoked(...date)) return refused(REVOKED);
+    const then = await verify(...chain, ...date);
     return then.success ? expired(today.error) : untrusted(then.error);
   });
 }
@@ -141,22 +147,27 @@ async function extraRoots(): Promise<Certificate[]> {
 
 type Write = (name: string, certificate: Certificate) => Promise<string>;
 
-/** The chain engines read files: whatever `check` writes is gone when it ends. */
-async function withCertificateFiles(check: (write: Write) => Promise<ChainCheck>): Promise<ChainCheck> {
-  const paths: string[] = [];
-  try {
-    await mkdir(TEMP_DIR, { recursive: true });
-    return await check(async (name, certificate) => {
-      const path = join(TEMP_DIR, name);
-      paths.push(path);
-      await writeFile(path, toPem(certificate.pem));
-      return path;
-    });
-  } catch (error) {
-    return refused(Misc.getErrMsg(error));
-  } finally {
-    for (const path of paths) {
-      await rm(path, { force: true }).catch((error) => logger.warn(`Cannot remove ${path}: ${error}`));
+/**
+ * The chain engines read files: whatever `check` writes is gone when it ends. The names are fixed, so checks
+ * wait for each other: one must never judge the certificate of another.
+ */
+function withCertificateFiles(check: (write: Write) => Promise<ChainCheck>): Promise<ChainCheck> {
+  return lock.acquire('files', async () => {
+    const paths: string[] = [];
+    try {
+      await mkdir(TEMP_DIR, { recursive: true });
+      return await check(async (name, certificate) => {
+        const path = join(TEMP_DIR, name);
+        paths.push(path);
+        await writeFile(path, toPem(certificate.pem));
+        return path;
+      });
+    } catch (error) {
+      return refused(Misc.getErrMsg(error));
+    } finally {
+      for (const path of paths) {
+        await rm(path, { force: true }).catch((error) => logger.warn(`Cannot remove ${path}: ${error}`));
+      }
     }
-  }
+  });
 }

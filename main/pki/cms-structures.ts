@@ -4,7 +4,7 @@ import * as pkijs from 'pkijs';
 /** Reading the outer structures of CMS and PKCS#7 from bytes of any origin. */
 
 /** Far above any real file, and still decoded within a second. */
-const LIMITS = { maxNodes: 200_000, maxContentLength: 256 * 1024 * 1024, parseEmbedded: false };
+const LIMITS = { maxNodes: 50_000, maxContentLength: 256 * 1024 * 1024, parseEmbedded: false };
 
 export function parseContentInfo(der: ArrayBuffer | Uint8Array<ArrayBuffer>): pkijs.ContentInfo {
   const { offset, result } = asn1js.fromBER(der, LIMITS);

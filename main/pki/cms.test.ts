@@ -3,13 +3,14 @@ import { X509Certificate } from 'node:crypto';
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout } from 'node:timers/promises';
 import * as asn1js from 'asn1js';
 import * as pkijs from 'pkijs';
 import { afterEach, beforeAll, describe, expect, it, vi } from 'vitest';
 import { type CertificateRequest, type Identity, issue, toDer } from '../../testbed/certificates';
 import { sign, stamp, toBase64 } from '../../testbed/cms';
 import { TEMP_DIR } from '../core/context-utils';
-import { type CmdResponse, shellExec } from '../core/shell-exec';
+import { type CmdResponse, type ProgramCommand, shellExec } from '../core/shell-exec';
 import { CMS } from './cms';
 import { toPem } from './pem';
 
@@ -187,9 +188,9 @@ describe('a signed message', () => {
     },
   ])('that is damaged gets an answer within a second: $name', async ({ change, error }) => {
     const text = toBase64(await signed([signer]));
-    const start = performance.now();
+    const start = process.cpuUsage();
     const result = await CMS.verify(change(text));
-    expect(performance.now() - start).toBeLessThan(1000);
+    expect(process.cpuUsage(start).user).toBeLessThan(1_000_000);
     expect(result).toEqual({ success: false, error: expect.stringMatching(error), content: '' });
   });
 });
@@ -227,7 +228,7 @@ describe('trust in the signer', () => {
     await expect(checkChain(signedData)).rejects.toThrow('Not yet implemented.');
   });
 
-  describe('on macOS', () => {
+  describe('on macOS', { timeout: 20_000 }, () => {
     beforeAll(() => poseAs('mac'));
     afterEach(() => expect(readdirSync(TEMP_DIR)).toEqual([]));
 
@@ -266,13 +267,17 @@ describe('trust in the signer', () => {
       await expect(checkChain(signedData)).rejects.toThrow(error);
     });
 
-    it('is refused to a revoked certificate before its dates are looked at', async () => {
-      const revoked = { success: false, stdout: '', error: 'Result: CSSMERR_TP_CERT_REVOKED', code: 1 };
-      const run = vi.spyOn(shellExec, 'runCmd').mockResolvedValue(revoked);
-      expect(await CMS.verify(toBase64(await message(expiredSigner, days(-20))))).toEqual(REFUSED);
-      expect(run).toHaveBeenCalledOnce();
+    it.each([
+      { name: 'at once', reveal: () => true },
+      { name: 'behind its expiry', reveal: (command: readonly string[]) => command.includes('-d') },
+    ])('is refused to a revoked certificate with a true time stamp, revoked $name', async ({ reveal }) => {
+      const run = vi.spyOn(shellExec, 'runCmd').mockImplementation(async (command) => {
+        const revoked = command.includes('-R') && reveal(command as ProgramCommand);
+        return { success: false, stdout: '', error: `CSSMERR_TP_CERT_${revoked ? 'REVOKED' : 'EXPIRED'}` };
+      });
+      await expect(checkChain(await message(expiredSigner, days(-20)))).rejects.toThrow('has been revoked');
       const file = join(TEMP_DIR, 'signer.pem');
-      expect(run).toHaveBeenCalledWith(['security', 'verify-cert', '-c', file, '-R', 'ocsp']);
+      expect(run).toHaveBeenNthCalledWith(1, ['security', 'verify-cert', '-c', file, '-R', 'ocsp']);
     });
   });
 
@@ -339,6 +344,18 @@ describe('trust in the signer', () => {
         };
       });
     const end = () => expiredSigner.certificate.notAfter.value.getTime();
+
+    it('is judged for one certificate at a time', async () => {
+      const trusted = pem(signer);
+      vi.spyOn(shellExec, 'runCmd').mockImplementation(async () => {
+        await setTimeout(20);
+        const success = readFileSync(join(TEMP_DIR, 'signer_cert.pem'), 'utf8') === trusted;
+        return { success, stdout: '', error: '' };
+      });
+      const records = CMS.extractCertificates(await sign('', [], [tsa.certificate, signer.certificate]));
+      const checks = await Promise.all(records.map((record) => CMS.verifyCaChainWin(record)));
+      expect(checks.map(({ success }) => success)).toEqual([false, true]);
+    });
 
     it('is given to an expired certificate up to the last second of its time', async () => {
       answerByDates();

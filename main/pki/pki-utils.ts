@@ -1,6 +1,7 @@
 import { isCA, isSelfSigned } from './certificate-traits';
 import { bitStringToHex, getNonPrintableStrings, getSubjDnStr, isPrintableString } from './names';
 import { csr2pem, decodePEM, fmt2pem, pemToDer, removeHeader, toPem } from './pem';
+import { parse } from './recognise';
 import {
   getDigestAlgoByOid,
   getHashCkm,
@@ -22,6 +23,8 @@ export class PKIUtils {
   static readonly toPem = toPem;
   static readonly csr2pem = csr2pem;
   static readonly pemToDer = pemToDer;
+
+  static readonly parse = parse;
 
   static readonly isCA = isCA;
   static readonly isSelfSigned = isSelfSigned;
