@@ -213,6 +213,8 @@ export interface DesktopOptions {
   /** The built bridge script. */
   bridgeScript: string;
   log: DesktopLog;
+  /** Variables that the program needs when the system starts it, at login or for a URI. */
+  environment?: Record<string, string>;
   /** Development and tests: lets ordinary clients attach to the windows through a local port. */
   devTools?: boolean;
   /** Development and tests: the windows count as online on a machine that has only loopback. */

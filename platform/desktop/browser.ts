@@ -1,0 +1,233 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import puppeteer, { type Browser, type Page, type Target } from 'puppeteer-core';
+import { findBrowser } from './find-browser';
+import type { DesktopLog } from './types';
+
+/** Every window begins with this page. An application window needs an address, and this one needs no network. */
+const BLANK_PAGE = 'data:text/html,<title>%20</title>';
+const OPEN_TIMEOUT_MS = 20_000;
+const CLOSE_TIMEOUT_MS = 5_000;
+
+const ARGUMENTS = [
+  '--remote-debugging-pipe',
+  '--no-first-run',
+  '--no-default-browser-check',
+  '--noerrdialogs',
+  '--hide-crash-restore-bubble',
+  '--disable-gpu',
+  '--disable-sync',
+  '--disable-extensions',
+  '--disable-component-update',
+  '--disable-background-mode',
+  '--disable-background-networking',
+  '--disable-background-timer-throttling',
+  '--disable-backgrounding-occluded-windows',
+  '--disable-renderer-backgrounding',
+  '--disable-features=Translate,MediaRouter,OptimizationHints',
+  // The windows keep no secrets in the browser, so it must not ask for a keyring.
+  '--password-store=basic',
+  '--use-mock-keychain',
+  // The main process answers every request of a page. All others end at a proxy that can't exist.
+  '--proxy-server=http://127.0.0.1:1',
+  '--proxy-bypass-list=<-loopback>',
+];
+
+/** The browser must never offer to keep a PIN or what was typed into a form. */
+const PREFERENCES = {
+  credentials_enable_service: false,
+  credentials_enable_autosignin: false,
+  profile: { password_manager_enabled: false },
+  autofill: { profile_enabled: false, credit_card_enabled: false },
+};
+
+export interface ChromiumOptions {
+  /** The folder of the browser's profile, or nothing while another instance may be using it. */
+  profile(): string | undefined;
+  log: DesktopLog;
+  /** Opens a local port for ordinary debugging clients. */
+  debuggingPort?: boolean;
+}
+
+/**
+ * The browser process behind the windows. It starts with the first window, ends with the last one, and starts
+ * again when it is gone.
+ */
+export class Chromium {
+  private browser: Browser | undefined;
+  private openings: Promise<unknown> = Promise.resolve();
+  private awaited: ((target: Target) => void) | undefined;
+  private pageCount = 0;
+  private temporaryProfile: string | undefined;
+
+  constructor(private readonly options: ChromiumOptions) {}
+
+  /** A new application window with an empty page. */
+  openPage(): Promise<Page> {
+    const opening = this.openings.then(async () => {
+      const page = (await this.openInRunningBrowser()) ?? (await this.launch());
+      this.pageCount++;
+      const browser = page.browser();
+      page.once('close', () => {
+        if (browser !== this.browser || --this.pageCount > 0) return;
+        this.openings = this.openings.then(() => (this.pageCount === 0 ? this.close() : undefined));
+      });
+      return page;
+    });
+    this.openings = opening.catch(() => undefined);
+    return opening;
+  }
+
+  /** Ends the browser in order, so that it writes what the pages have stored. */
+  async close(): Promise<void> {
+    const { browser } = this;
+    if (!browser) return;
+    this.browser = undefined;
+    const browserProcess = browser.process();
+    const gone = exited(browserProcess);
+    await Promise.race([browser.close().catch(() => undefined), wait(CLOSE_TIMEOUT_MS)]);
+    await Promise.race([gone, wait(CLOSE_TIMEOUT_MS)]);
+    kill(browserProcess);
+    this.removeTemporaryProfile();
+  }
+
+  /** Ends the browser at once; for the last moment of the program. */
+  kill(): void {
+    kill(this.browser?.process());
+    this.browser = undefined;
+    this.removeTemporaryProfile();
+  }
+
+  private async launch(): Promise<Page> {
+    const executablePath = findBrowser();
+    if (!executablePath) {
+      throw new Error('No browser of the Chromium family was found. Install one, or name it in HKW_BROWSER.');
+    }
+    const profile = this.options.profile() ?? this.createTemporaryProfile();
+    setPreferences(join(profile, 'Default', 'Preferences'));
+    const args = [...ARGUMENTS, `--user-data-dir=${profile}`, `--app=${BLANK_PAGE}`];
+    if (this.options.debuggingPort) args.push('--remote-debugging-port=0');
+    // Chromium refuses its sandbox to root.
+    if (process.getuid?.() === 0) args.push('--no-sandbox', '--test-type');
+    const browser = await puppeteer.launch({
+      executablePath,
+      args,
+      pipe: true,
+      ignoreDefaultArgs: true,
+      defaultViewport: null,
+      waitForInitialPage: false,
+      handleSIGINT: false,
+      handleSIGTERM: false,
+      handleSIGHUP: false,
+      timeout: OPEN_TIMEOUT_MS,
+      protocolTimeout: 0,
+    });
+    this.browser = browser;
+    this.pageCount = 0;
+    browser.once('disconnected', () => {
+      if (this.browser !== browser) return;
+      this.browser = undefined;
+      this.options.log.warn('The browser ended. It starts again with the next window.');
+      kill(browser.process());
+    });
+    const first = await browser.waitForTarget(isPage, { timeout: OPEN_TIMEOUT_MS });
+    browser.on('targetcreated', (target) => this.onTarget(target));
+    return pageOf(first);
+  }
+
+  /** Started again with the same profile, the browser opens the window in its running process and ends. */
+  private async openInRunningBrowser(): Promise<Page | undefined> {
+    const { browser } = this;
+    const running = browser?.process();
+    if (!browser?.connected || !running) return undefined;
+    const args = running.spawnargs.slice(1).filter((arg) => !arg.startsWith('--remote-debugging'));
+    const starter = spawn(running.spawnfile, args, {
+      stdio: 'ignore',
+      detached: process.platform !== 'win32',
+    });
+    const disconnected = new Promise<undefined>((resolve) =>
+      browser.once('disconnected', () => resolve(undefined)),
+    );
+    const failed = new Promise<undefined>((resolve) => starter.once('error', () => resolve(undefined)));
+    const arrived = new Promise<Target>((resolve) => {
+      this.awaited = resolve;
+    });
+    const target = await Promise.race([arrived, disconnected, failed, wait(OPEN_TIMEOUT_MS)]);
+    this.awaited = undefined;
+    if (target) return pageOf(target);
+    // Without a running process to hand over to, the second start would have become a browser of its own.
+    kill(starter);
+    await this.close();
+    return undefined;
+  }
+
+  private onTarget(target: Target): void {
+    if (!isPage(target)) return;
+    if (this.awaited && target.url() === BLANK_PAGE) {
+      this.awaited(target);
+      this.awaited = undefined;
+      return;
+    }
+    // A window that the program did not ask for, such as one of the browser's own shortcuts opens.
+    this.options.log.debug(`A window that nobody asked for is closed: ${target.url()}`);
+    target
+      .page()
+      .then((page) => page?.close())
+      .catch(() => undefined);
+  }
+
+  private createTemporaryProfile(): string {
+    this.temporaryProfile = mkdtempSync(join(tmpdir(), 'keyward-'));
+    return this.temporaryProfile;
+  }
+
+  private removeTemporaryProfile(): void {
+    if (this.temporaryProfile) rmSync(this.temporaryProfile, { recursive: true, force: true, maxRetries: 3 });
+    this.temporaryProfile = undefined;
+  }
+}
+
+const isPage = (target: Target) => target.type() === 'page' && !target.url().startsWith('devtools:');
+
+async function pageOf(target: Target): Promise<Page> {
+  const page = await target.page();
+  if (!page) throw new Error('The window closed while it was opening');
+  return page;
+}
+
+function setPreferences(file: string): void {
+  let stored: Record<string, unknown> = {};
+  try {
+    stored = JSON.parse(readFileSync(file, 'utf8'));
+  } catch {
+    mkdirSync(dirname(file), { recursive: true, mode: 0o700 });
+  }
+  for (const [name, value] of Object.entries(PREFERENCES)) {
+    stored[name] = typeof value === 'object' ? { ...(stored[name] as object), ...value } : value;
+  }
+  writeFileSync(file, JSON.stringify(stored), { mode: 0o600 });
+}
+
+function exited(child: ChildProcess | null): Promise<void> {
+  return new Promise((resolve) => {
+    if (!child || child.exitCode !== null || child.signalCode !== null) resolve();
+    else child.once('exit', () => resolve());
+  });
+}
+
+/** Ends a process with all it has started: it leads a group of its own. */
+function kill(child: ChildProcess | null | undefined): void {
+  if (!child?.pid) return;
+  try {
+    if (process.platform === 'win32') child.kill('SIGKILL');
+    else process.kill(-child.pid, 'SIGKILL');
+  } catch {
+    // It has ended already.
+  }
+}
+
+function wait(milliseconds: number): Promise<undefined> {
+  return new Promise((resolve) => setTimeout(resolve, milliseconds, undefined).unref());
+}

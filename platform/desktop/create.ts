@@ -1,0 +1,208 @@
+import { readFileSync } from 'node:fs';
+import { join, resolve } from 'node:path';
+import type { InvokeChannel, SendChannel } from '../../common/channels';
+import { Chromium } from './browser';
+import { BusNotifications } from './dbus/notifications';
+import { SessionBus } from './dbus/session-bus';
+import { watchTheme } from './dbus/theme';
+import { StatusNotifierTray } from './dbus/tray';
+import { Emitter } from './events';
+import { type Handover, InstanceLock } from './instance-lock';
+import { MessageBoxes } from './message-box';
+import { Messaging } from './messaging';
+import { openInSystemBrowser } from './system-browser';
+import { SystemEntries } from './system-entries';
+import type {
+  AboutPanel,
+  ApplicationEvents,
+  Desktop,
+  DesktopNotification,
+  DesktopOptions,
+  DesktopWindow,
+  InvocationHandler,
+  MessageBoxOptions,
+  MessageListener,
+  NotificationOptions,
+  Tray,
+  WindowOptions,
+} from './types';
+import { BrowserWindow, type WindowHost } from './window';
+
+/** How long a quit waits for the work of "will-quit". */
+const QUIT_LIMIT_MS = 10_000;
+
+export function createDesktop(options: DesktopOptions): Desktop {
+  return new SystemDesktop(options);
+}
+
+/** The desktop of the system that the program runs on, with a Chromium browser for the windows. */
+class SystemDesktop extends Emitter<ApplicationEvents> implements Desktop {
+  isReady = false;
+  isDark = false;
+  private isQuitting = false;
+  private readonly lock: InstanceLock;
+  private readonly browser: Chromium;
+  private readonly boxes: MessageBoxes;
+  private readonly entries: SystemEntries;
+  private readonly messaging = new Messaging();
+  private readonly bus = new SessionBus();
+  private readonly notifications: BusNotifications;
+  private readonly windows = new Set<BrowserWindow>();
+  /** Second starts that came during the load sequence. */
+  private readonly earlyHandovers: Handover[] = [];
+
+  constructor(private readonly options: DesktopOptions) {
+    super();
+    const { home, log, name } = options;
+    this.lock = new InstanceLock(home, (handover) => this.onHandover(handover));
+    this.browser = new Chromium({
+      // Without the lock, the profile may be in use by the instance that holds it.
+      profile: () => (this.lock.isHeld ? join(home, 'browser') : undefined),
+      log,
+      debuggingPort: options.devTools,
+    });
+    this.boxes = new MessageBoxes(() => this.browser.openPage(), log);
+    const command = [process.execPath, resolve(process.argv[1] ?? '')];
+    this.entries = new SystemEntries({ name, command, environment: options.environment });
+    this.notifications = new BusNotifications(this.bus, name);
+  }
+
+  start(): void {
+    this.isReady = true;
+    for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.on(signal, () => this.quit());
+    watchTheme(this.bus, (isDark) => {
+      if (isDark === this.isDark) return;
+      this.isDark = isDark;
+      this.emit('theme-changed');
+    }).catch((error) => this.options.log.debug(`The desktop names no colours: ${error.message}`));
+    this.emit('ready');
+    for (const handover of this.earlyHandovers.splice(0)) this.onHandover(handover);
+  }
+
+  requestSingleInstanceLock(data?: unknown): Promise<boolean> {
+    return this.lock.acquire({ argv: process.argv, workingFolder: process.cwd(), data });
+  }
+
+  quit(): void {
+    if (this.isQuitting) return;
+    this.isQuitting = true;
+    void this.quitInOrder();
+  }
+
+  exit(code: number): never {
+    this.browser.kill();
+    this.lock.release();
+    process.exit(code);
+  }
+
+  registerUriScheme(scheme: string): Promise<boolean> {
+    return this.entries.registerUriScheme(scheme);
+  }
+
+  isUriSchemeRegistered(scheme: string): Promise<boolean> {
+    return this.entries.isUriSchemeRegistered(scheme);
+  }
+
+  openAtLogin(): Promise<void> {
+    return this.entries.openAtLogin();
+  }
+
+  openWindow(options: WindowOptions): DesktopWindow {
+    const window = new BrowserWindow(options, this.windowHost);
+    this.windows.add(window);
+    window.on('render-process-gone', (details) => this.emit('render-process-gone', window, details));
+    window.on('closed', () => {
+      this.windows.delete(window);
+      if (this.windows.size === 0) this.emit('window-all-closed');
+    });
+    return window;
+  }
+
+  listen(channel: SendChannel | 'netstat', listener: MessageListener): () => void {
+    return this.messaging.listen(channel, listener);
+  }
+
+  handle(channel: InvokeChannel, handler: InvocationHandler): void {
+    this.messaging.handle(channel, handler);
+  }
+
+  async showErrorBox(title: string, text: string): Promise<void> {
+    await this.boxes.show({ type: 'error', title, message: text });
+  }
+
+  showMessageBox(options: MessageBoxOptions): Promise<number> {
+    return this.boxes.show(options);
+  }
+
+  async showAboutPanel({ name, version, copyright, icon }: AboutPanel): Promise<void> {
+    await this.boxes.show({
+      type: 'info',
+      title: name,
+      message: `${name} ${version}`,
+      detail: copyright,
+      icon,
+    });
+  }
+
+  createTray(imagePath: string): Tray {
+    const { name, log } = this.options;
+    return new StatusNotifierTray(this.bus, log, { id: name, imagePath, quit: () => this.quit() });
+  }
+
+  createNotification(options: NotificationOptions): DesktopNotification {
+    return this.notifications.create(options);
+  }
+
+  openExternal(url: string): Promise<void> {
+    return openInSystemBrowser(url);
+  }
+
+  private get windowHost(): WindowHost {
+    const { log, pages, assumeOnline = false, bridgeScript } = this.options;
+    return {
+      log,
+      pages,
+      assumeOnline,
+      messaging: this.messaging,
+      openPage: () => this.browser.openPage(),
+      bridgeScript: () => readFileSync(bridgeScript, 'utf8'),
+      openOutside: (url) => {
+        this.openExternal(url).catch((error) => log.warn(`A link did not open: ${error.message}`));
+      },
+      onFocus: (window) => this.keepDialogInFront(window),
+    };
+  }
+
+  /** While a dialog is open, no other window may take the focus. */
+  private keepDialogInFront(focused: DesktopWindow): void {
+    const dialog = [...this.windows].findLast((window) => window.options.dialog);
+    if (dialog && dialog !== focused) dialog.focus();
+  }
+
+  private onHandover(handover: Handover): void {
+    if (this.isReady) this.emit('second-instance', handover.argv, handover.workingFolder, handover.data);
+    else this.earlyHandovers.push(handover);
+  }
+
+  private async quitInOrder(): Promise<void> {
+    this.emit('before-quit');
+    for (const window of [...this.windows]) window.close();
+    const limit = new Promise((done) => setTimeout(done, QUIT_LIMIT_MS));
+    for (const result of await settledWithin(this.emit('will-quit'), limit)) {
+      if (result.status === 'rejected')
+        this.options.log.error(`A part did not end in order: ${result.reason}`);
+    }
+    await this.browser.close();
+    this.bus.close();
+    this.lock.release();
+    await Promise.allSettled(this.emit('quit'));
+    this.exit(0);
+  }
+}
+
+async function settledWithin(work: Promise<unknown>[], limit: Promise<unknown>) {
+  return (await Promise.race([
+    Promise.allSettled(work),
+    limit.then(() => []),
+  ])) as PromiseSettledResult<unknown>[];
+}

@@ -1,0 +1,123 @@
+import { readFileSync } from 'node:fs';
+import type { Page } from 'puppeteer-core';
+import type { DesktopLog, MessageBoxOptions } from './types';
+
+const WIDTH = 460;
+
+interface Box {
+  type: MessageBoxOptions['type'];
+  title: string;
+  message: string;
+  detail: string;
+  buttons: string[];
+  icon?: string;
+}
+
+/** Shows message boxes one after the other, each in a window of its own. */
+export class MessageBoxes {
+  /** The boxes that are open or waiting, by their contents. */
+  private readonly pending = new Map<string, Promise<number>>();
+  private last: Promise<unknown> = Promise.resolve();
+
+  constructor(
+    private readonly openPage: () => Promise<Page>,
+    private readonly log: DesktopLog,
+  ) {}
+
+  /** A box that says the same as one still open is that one: a failing job must not fill the screen. */
+  show(options: MessageBoxOptions): Promise<number> {
+    const key = JSON.stringify(options);
+    const earlier = this.pending.get(key);
+    if (earlier) return earlier;
+    const answer = this.last.then(() => this.ask(options)).finally(() => this.pending.delete(key));
+    this.pending.set(key, answer);
+    this.last = answer;
+    return answer;
+  }
+
+  private async ask({ buttons = ['OK'], icon, detail = '', ...rest }: MessageBoxOptions): Promise<number> {
+    const byFrame = buttons.length - 1;
+    let page: Page;
+    try {
+      page = await this.openPage();
+    } catch (error) {
+      const text = `${rest.title}: ${rest.message}`;
+      this.log.error(`A message box can't be shown (${(error as Error).message}). It says: ${text}`);
+      process.stderr.write(`${text}\n`);
+      return byFrame;
+    }
+    const closed = new Promise<number>((resolve) => {
+      page.once('close', () => resolve(byFrame));
+      page.browser().once('disconnected', () => resolve(byFrame));
+    });
+    const pressed = this.fill(page, { ...rest, detail, buttons, icon: icon && imageAddress(icon) }).catch(
+      () => closed,
+    );
+    const answer = await Promise.race([pressed, closed]);
+    await page.close().catch(() => undefined);
+    return answer;
+  }
+
+  private async fill(page: Page, box: Box): Promise<number> {
+    const [height, left, top] = await page.evaluate(draw, box, WIDTH);
+    const session = await page.createCDPSession();
+    const { windowId } = await session.send('Browser.getWindowForTarget');
+    const bounds = { left, top, width: WIDTH, height };
+    await session.send('Browser.setWindowBounds', { windowId, bounds });
+    await page.bringToFront();
+    return page.evaluate(pressedButton);
+  }
+}
+
+function imageAddress(path: string): string | undefined {
+  try {
+    return `data:image/png;base64,${readFileSync(path, 'base64')}`;
+  } catch {
+    return undefined;
+  }
+}
+
+/** Runs in the page. Returns the height that the box needs and its place in the middle of the screen. */
+function draw(box: Box, width: number): [height: number, left: number, top: number] {
+  const element = (name: string, style: string, text = '') => {
+    const made = document.createElement(name);
+    made.style.cssText = style;
+    made.textContent = text;
+    return made;
+  };
+  document.title = box.title;
+  document.documentElement.style.colorScheme = 'light dark';
+  document.body.style.cssText = `margin:0;width:${width}px;box-sizing:border-box;padding:20px;font:14px system-ui,sans-serif`;
+  const mark = { info: ['i', '#1677ff'], warning: ['!', '#d48806'], error: ['×', '#cf1322'] }[box.type];
+  const round =
+    'flex:none;width:40px;height:40px;border-radius:20px;font:600 26px/40px system-ui;text-align:center;color:#fff';
+  const image = box.icon
+    ? Object.assign(element('img', 'flex:none;width:40px;height:40px'), { src: box.icon })
+    : element('div', `${round};background:${mark[1]}`, mark[0]);
+  const texts = element('div', 'min-width:0;overflow-wrap:anywhere;white-space:pre-wrap');
+  texts.append(element('div', 'font-weight:600', box.message));
+  if (box.detail) texts.append(element('div', 'margin-top:8px;max-height:300px;overflow:auto', box.detail));
+  const row = element('div', 'display:flex;gap:16px');
+  row.append(image, texts);
+  const buttons = element('div', 'display:flex;gap:8px;justify-content:flex-end;margin-top:20px');
+  buttons.append(
+    ...box.buttons.map((text) => element('button', 'min-width:80px;padding:6px 12px;font:inherit', text)),
+  );
+  document.body.replaceChildren(row, buttons);
+  const height = Math.ceil(document.body.getBoundingClientRect().height) + outerHeight - innerHeight;
+  return [height, Math.round((screen.availWidth - width) / 2), Math.round((screen.availHeight - height) / 3)];
+}
+
+/** Runs in the page. Enter presses the first button, Escape the last. */
+function pressedButton(): Promise<number> {
+  const buttons = [...document.querySelectorAll('button')];
+  buttons[0]?.focus();
+  return new Promise((resolve) => {
+    buttons.forEach((button, index) => {
+      button.addEventListener('click', () => resolve(index));
+    });
+    addEventListener('keydown', ({ key }) => {
+      if (key === 'Escape') resolve(buttons.length - 1);
+    });
+  });
+}

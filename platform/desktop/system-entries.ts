@@ -1,0 +1,123 @@
+import { mkdir, rename, writeFile } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { type Run, run } from './run';
+
+/** The program's entries in the user's system: handler of a URI scheme, and start at login. */
+
+export interface SystemEntriesOptions {
+  name: string;
+  /** Program and arguments that start this program. */
+  command: string[];
+  /** Variables that the program needs when the system starts it. */
+  environment?: Record<string, string>;
+  system?: NodeJS.Platform;
+  run?: Run;
+}
+
+export class SystemEntries {
+  private readonly run: Run;
+  private readonly system: NodeJS.Platform;
+
+  constructor(private readonly options: SystemEntriesOptions) {
+    this.run = options.run ?? run;
+    this.system = options.system ?? process.platform;
+  }
+
+  /** macOS takes schemes only from the description file of an application bundle. */
+  async registerUriScheme(scheme: string): Promise<boolean> {
+    try {
+      if (this.system === 'linux') {
+        const entry = this.desktopEntry('%u', [`MimeType=x-scheme-handler/${scheme};`, 'NoDisplay=true']);
+        await write(join(dataFolder(), 'applications', `${scheme}.desktop`), entry);
+        await this.run('xdg-mime', ['default', `${scheme}.desktop`, `x-scheme-handler/${scheme}`]);
+      } else if (this.system === 'win32') {
+        const key = `HKCU\\Software\\Classes\\${scheme}`;
+        const command = [...this.options.command, '%1'].map((part) => `"${part}"`).join(' ');
+        await this.run('reg', ['add', key, '/ve', '/d', `URL:${scheme}`, '/f']);
+        await this.run('reg', ['add', key, '/v', 'URL Protocol', '/d', '', '/f']);
+        await this.run('reg', ['add', `${key}\\shell\\open\\command`, '/ve', '/d', command, '/f']);
+      }
+      return await this.isUriSchemeRegistered(scheme);
+    } catch {
+      return false;
+    }
+  }
+
+  async isUriSchemeRegistered(scheme: string): Promise<boolean> {
+    try {
+      if (this.system === 'linux') {
+        const handler = await this.run('xdg-mime', ['query', 'default', `x-scheme-handler/${scheme}`]);
+        return handler.trim() === `${scheme}.desktop`;
+      }
+      if (this.system !== 'win32') return false;
+      const command = await this.run('reg', [
+        'query',
+        `HKCU\\Software\\Classes\\${scheme}\\shell\\open\\command`,
+      ]);
+      return command.includes(this.options.command[0]!);
+    } catch {
+      return false;
+    }
+  }
+
+  async openAtLogin(): Promise<void> {
+    const { name, command, environment = {} } = this.options;
+    const fileName = name.toLowerCase().replaceAll(' ', '-');
+    if (this.system === 'linux') {
+      await write(join(configFolder(), 'autostart', `${fileName}.desktop`), this.desktopEntry());
+    } else if (this.system === 'darwin') {
+      const list = command.map((part) => `<string>${escapeXml(part)}</string>`).join('');
+      const variables = Object.entries(environment)
+        .map(([key, value]) => `<key>${escapeXml(key)}</key><string>${escapeXml(value)}</string>`)
+        .join('');
+      await write(
+        join(homedir(), 'Library', 'LaunchAgents', `${fileName}.plist`),
+        `<?xml version="1.0" encoding="UTF-8"?>
+<plist version="1.0"><dict>
+<key>Label</key><string>${fileName}</string>
+<key>ProgramArguments</key><array>${list}</array>
+<key>EnvironmentVariables</key><dict>${variables}</dict>
+<key>RunAtLoad</key><true/>
+</dict></plist>
+`,
+      );
+    }
+  }
+
+  private desktopEntry(parameter?: string, lines: string[] = []): string {
+    const { name, command, environment = {} } = this.options;
+    const variables = Object.entries(environment).map(([key, value]) => `${key}=${value}`);
+    const parts = [...(variables.length > 0 ? ['env', ...variables] : []), ...command].map(
+      quoteForDesktopEntry,
+    );
+    if (parameter) parts.push(parameter);
+    return [
+      '[Desktop Entry]',
+      'Type=Application',
+      `Name=${name}`,
+      `Exec=${parts.join(' ')}`,
+      ...lines,
+      '',
+    ].join('\n');
+  }
+}
+
+/** Quoted for the Exec line, whose backslashes the file format itself doubles once more. */
+function quoteForDesktopEntry(text: string): string {
+  const quoted = text.replace(/["`$\\]/g, '\\$&').replaceAll('%', '%%');
+  return `"${quoted.replaceAll('\\', '\\\\')}"`;
+}
+
+function escapeXml(text: string): string {
+  return text.replace(/[<>&"']/g, (character) => `&#${character.charCodeAt(0)};`);
+}
+
+const dataFolder = () => process.env['XDG_DATA_HOME'] || join(homedir(), '.local', 'share');
+const configFolder = () => process.env['XDG_CONFIG_HOME'] || join(homedir(), '.config');
+
+async function write(file: string, text: string): Promise<void> {
+  await mkdir(dirname(file), { recursive: true });
+  await writeFile(`${file}.new`, text);
+  await rename(`${file}.new`, file);
+}

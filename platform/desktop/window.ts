@@ -1,0 +1,275 @@
+import { spawn } from 'node:child_process';
+import type { CDPSession, Page } from 'puppeteer-core';
+import {
+  DELIVER_FUNCTION,
+  type MainMessage,
+  type PageMessage,
+  POST_FUNCTION,
+} from '../../common/bridge-protocol';
+import type { ReceiveChannel } from '../../common/channels';
+import { Emitter } from './events';
+import { type Messaging, parsePageMessage } from './messaging';
+import { answer, ORIGIN } from './page-server';
+import type { DesktopLog, DesktopWindow, WindowEvents, WindowOptions } from './types';
+
+export interface WindowHost {
+  readonly log: DesktopLog;
+  readonly messaging: Messaging;
+  readonly pages: string;
+  readonly assumeOnline: boolean;
+  openPage(): Promise<Page>;
+  bridgeScript(): string;
+  openOutside(url: string): void;
+  onFocus(window: DesktopWindow): void;
+}
+
+/** A page in an application window of the browser. */
+export class BrowserWindow extends Emitter<WindowEvents> implements DesktopWindow {
+  isDestroyed = false;
+  isFocused = false;
+  private isLoaded = false;
+  private opening: Promise<Page | undefined> | undefined;
+  private page: Page | undefined;
+  private session: CDPSession | undefined;
+  private title: string;
+  private size: { width: number; height: number };
+  /** Changes of the frame, strictly one after the other. */
+  private frameChanges: Promise<unknown> = Promise.resolve();
+
+  constructor(
+    readonly options: WindowOptions,
+    private readonly host: WindowHost,
+  ) {
+    super();
+    this.title = options.title;
+    this.size = { width: options.width, height: options.height };
+  }
+
+  get address(): string {
+    return this.page?.url() ?? '';
+  }
+
+  async load(query: Record<string, string> = {}): Promise<void> {
+    this.opening ??= this.open();
+    const page = await this.opening;
+    if (!page || this.isDestroyed) return;
+    try {
+      await page.goto(`${ORIGIN}/?${new URLSearchParams(query)}`);
+    } catch (error) {
+      if (!this.isDestroyed) this.host.log.error(`"${this.title}" did not load: ${(error as Error).message}`);
+    }
+  }
+
+  send(channel: ReceiveChannel, ...args: unknown[]): void {
+    this.deliver({ kind: 'push', channel, args });
+  }
+
+  close(): void {
+    if (this.isDestroyed) return;
+    this.isDestroyed = true;
+    this.isFocused = false;
+    this.emit('close');
+    this.emit('closed');
+    this.page?.close().catch(() => undefined);
+  }
+
+  focus(): void {
+    this.changeFrame(async (page, session) => {
+      const { windowId, bounds } = await session.send('Browser.getWindowForTarget');
+      if (bounds.windowState === 'minimized') {
+        await session.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'normal' } });
+      }
+      await page.bringToFront();
+    });
+  }
+
+  setTitle(title: string): void {
+    this.title = title;
+    this.deliver({ kind: 'title', title });
+  }
+
+  setSize(width: number, height: number): void {
+    this.size = { width, height };
+    this.setBounds(() => ({ width, height }));
+  }
+
+  center(): void {
+    this.setBounds(async (page) => {
+      const { width, height } = this.size;
+      const [screenWidth, screenHeight] = await page.evaluate(() => [screen.availWidth, screen.availHeight]);
+      return {
+        left: Math.max(0, Math.round((screenWidth! - width) / 2)),
+        top: Math.max(0, Math.round((screenHeight! - height) / 2)),
+        width,
+        height,
+      };
+    });
+  }
+
+  openDevTools(): void {
+    this.changeFrame((page) => page.openDevTools());
+  }
+
+  setOverlayIcon(): void {
+    // The taskbar button belongs to the browser, which offers no image on it.
+  }
+
+  private async open(): Promise<Page | undefined> {
+    try {
+      const page = await this.host.openPage();
+      page.once('close', () => this.close());
+      page.browser().once('disconnected', () => this.close());
+      this.page = page;
+      await this.prepare(page);
+      if (this.isDestroyed) await page.close();
+      return page;
+    } catch (error) {
+      if (!this.isDestroyed) this.host.log.error(`"${this.title}" can't open: ${(error as Error).message}`);
+      this.close();
+      return undefined;
+    }
+  }
+
+  private async prepare(page: Page): Promise<void> {
+    const { host, options } = this;
+    const session = await page.createCDPSession();
+    this.session = session;
+    page.on('load', () => this.onLoad());
+    page.on('error', (error) => this.emit('render-process-gone', { reason: error.message }));
+    page.on('request', (request) => {
+      answer(request, { pages: host.pages, icon: options.icon, onOutside: host.openOutside }).catch(
+        (error) => {
+          if (!this.isDestroyed) host.log.debug(`A page's request got no answer: ${error.message}`);
+        },
+      );
+    });
+    session.on('Runtime.bindingCalled', ({ name, payload }) => {
+      if (name === POST_FUNCTION) this.receive(payload);
+    });
+    await session.send('Runtime.enable');
+    await session.send('Runtime.addBinding', { name: POST_FUNCTION });
+    await page.setRequestInterception(true);
+    await page.evaluateOnNewDocument(host.bridgeScript());
+    if (!options.devTools) await page.evaluateOnNewDocument(withoutBrowserTools);
+    if (host.assumeOnline) {
+      // Only a positive throughput makes a page count as online.
+      await page.emulateNetworkConditions({ upload: 1e9, download: 1e9, latency: 0 });
+    }
+    this.center();
+    if (options.dialog) this.keepAbove();
+  }
+
+  private onLoad(): void {
+    // The empty page that every window begins with is none of ours.
+    if (!this.address.startsWith(ORIGIN)) return;
+    const isFirst = !this.isLoaded;
+    this.isLoaded = true;
+    this.deliver({ kind: 'title', title: this.title });
+    if (isFirst) {
+      this.emit('ready-to-show');
+      this.emit('show');
+    }
+    this.emit('did-finish-load');
+  }
+
+  private receive(text: string): void {
+    let message: PageMessage;
+    try {
+      message = parsePageMessage(text);
+    } catch (error) {
+      this.host.log.warn(`A message of "${this.title}" is dropped: ${(error as Error).message}`);
+      return;
+    }
+    switch (message.kind) {
+      case 'send':
+        this.host.messaging.receive(message.channel, message.data, this);
+        break;
+      case 'invoke':
+        void this.host.messaging.invoke(message, this).then((reply) => this.deliver(reply));
+        break;
+      case 'close':
+        this.close();
+        break;
+      case 'open':
+        this.host.openOutside(message.url);
+        break;
+      case 'focus':
+        this.isFocused = message.focused;
+        if (message.focused) this.host.onFocus(this);
+        break;
+      case 'resized':
+        if (this.options.dialog) this.setBounds(() => this.size);
+        break;
+      case 'title':
+        if (this.options.dialog) this.focus();
+    }
+  }
+
+  private deliver(message: MainMessage): void {
+    if (!this.page || this.isDestroyed) return;
+    this.page
+      .evaluate(
+        (name, text) =>
+          (globalThis as unknown as Record<string, ((text: string) => void) | undefined>)[name]?.(text),
+        DELIVER_FUNCTION,
+        JSON.stringify(message),
+      )
+      .catch((error) => this.host.log.debug(`"${this.title}" missed a message: ${error.message}`));
+  }
+
+  private setBounds(bounds: (page: Page) => Bounds | Promise<Bounds>): void {
+    this.changeFrame(async (page, session) => {
+      const wanted = await bounds(page);
+      const { windowId, bounds: current } = await session.send('Browser.getWindowForTarget');
+      if (Object.entries(wanted).every(([side, value]) => current[side as keyof Bounds] === value)) return;
+      if (current.windowState !== 'normal') {
+        await session.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'normal' } });
+      }
+      await session.send('Browser.setWindowBounds', { windowId, bounds: wanted });
+    });
+  }
+
+  private changeFrame(change: (page: Page, session: CDPSession) => Promise<unknown>): void {
+    this.frameChanges = this.frameChanges.then(async () => {
+      if (!this.page || !this.session || this.isDestroyed) return;
+      await change(this.page, this.session).catch((error) =>
+        this.host.log.debug(`The frame of "${this.title}" stays as it is: ${error.message}`),
+      );
+    });
+  }
+
+  /** The browser offers no window above the others. Many X11 desktops do, through this program. */
+  private keepAbove(): void {
+    this.on('ready-to-show', () => {
+      if (process.platform !== 'linux') return;
+      spawn('wmctrl', ['-F', '-r', this.title, '-b', 'add,above'], { stdio: 'ignore' }).on(
+        'error',
+        () => undefined,
+      );
+    });
+  }
+}
+
+interface Bounds {
+  left?: number;
+  top?: number;
+  width: number;
+  height: number;
+}
+
+/** Runs in the page: keeps the browser's developer tools and page menu out of the program's windows. */
+function withoutBrowserTools(): void {
+  window.addEventListener('contextmenu', (event) => {
+    const isEditable = (event.target as Element).closest('input, textarea, [contenteditable]') !== null;
+    if (!isEditable) event.preventDefault();
+  });
+  window.addEventListener(
+    'keydown',
+    (event) => {
+      const isInspect =
+        (event.ctrlKey || event.metaKey) && (event.shiftKey || event.altKey) && /^Key[IJC]$/.test(event.code);
+      if (event.code === 'F12' || isInspect) event.preventDefault();
+    },
+    true,
+  );
+}
