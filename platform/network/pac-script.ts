@@ -9,12 +9,20 @@ export type PacScript = (url: URL) => Promise<string>;
 const LOAD_TIMEOUT_MS = 10_000;
 const MEMORY_LIMIT = 64 * 1024 * 1024;
 /** The engine asks once in some ten thousand steps. A script that doesn't end would hold up the program. */
-const MAX_STEPS = 2000;
+const MAX_STEPS = 10_000;
+
+/** Scripts are loaded anew all the time and seldom change, and a long one takes seconds to compile. */
+let latest: { source: string; script: Promise<PacScript> } | undefined;
 
 export async function loadPacScript(address: string): Promise<PacScript> {
   const source = address.startsWith('file:')
     ? await readFile(fileURLToPath(address), 'utf8')
     : await download(address);
+  if (latest?.source !== source) latest = { source, script: compile(source) };
+  return latest.script;
+}
+
+async function compile(source: string): Promise<PacScript> {
   // Only who uses such a script pays for its engine.
   const [{ createPacResolver }, { QuickJS }] = await Promise.all([
     import('pac-resolver'),

@@ -139,26 +139,18 @@ export class NetworkManager extends Manager {
     }
   }
 
-  /** Proxy credentials are given once for a request: a second demand means that they were refused. */
   private loginHandler(): (login: LoginRequest) => Credentials | undefined {
     let isTried = false;
     return (login) => {
       log.info(`fetch():login event authInfo: ${JSON.stringify(login)}`);
-      if (!login.isProxy) {
+      try {
+        if (login.isProxy) return proxyCredentials(isTried);
         log.warn('fetch():Unknown login event');
         return undefined;
+      } finally {
+        isTried ||= login.isProxy;
+        log.debug('fetch():login event done');
       }
-      if (isTried) {
-        log.error('fetch():login event: Proxy authentication failed');
-        throw new NetError('ERR_PROXY_CONNECTION_FAILED');
-      }
-      isTried = true;
-      const authInfo = ConfigManager.getInstance().getProxySettings(true)?.authInfo;
-      if (authInfo?.type !== 'basic' || !authInfo.userName || !authInfo.password) {
-        log.error('fetch():login event: Proxy required authentication but no credentials found');
-        throw new NetError('ERR_TUNNEL_CONNECTION_FAILED');
-      }
-      return { userName: authInfo.userName, password: authInfo.password };
     };
   }
 
@@ -175,6 +167,20 @@ export class NetworkManager extends Manager {
     log.info(`fetch():error=${message}`);
     return new Error(message, { cause });
   }
+}
+
+/** Given once for a request: a second demand means that the proxy has refused them. */
+function proxyCredentials(isTried: boolean): Credentials {
+  if (isTried) {
+    log.error('fetch():login event: Proxy authentication failed');
+    throw new NetError('ERR_PROXY_CONNECTION_FAILED');
+  }
+  const authInfo = ConfigManager.getInstance().getProxySettings(true)?.authInfo;
+  if (authInfo?.type !== 'basic' || !authInfo.userName || !authInfo.password) {
+    log.error('fetch():login event: Proxy required authentication but no credentials found');
+    throw new NetError('ERR_TUNNEL_CONNECTION_FAILED');
+  }
+  return { userName: authInfo.userName, password: authInfo.password };
 }
 
 /** Aborts a request when the server lets it wait for too long. */
