@@ -3,14 +3,15 @@ import * as core from 'webcrypto-core';
 import { UserType } from '../../common/enums';
 import { CKF, CKR } from '../../platform/cryptoki/constants';
 import { Pkcs11Error } from '../../platform/cryptoki/error';
-import type { Session } from '../../platform/cryptoki/session';
 import type { KeyStore } from '../core/key-store';
 import { Logger } from '../core/logger';
+import type { BaseToken } from '../token/base-token';
 import { CertificateStorage } from './certificate-storage';
 import { KeyStorage } from './key-storage';
 import type { Module } from './module';
 import { getProviderInfo, type ProviderInfo } from './provider-info';
-import type { Slot, SlotToken } from './slot';
+import type { Slot } from './slot';
+import type { SlotSession } from './slot-session';
 import { SubtleCrypto } from './subtle-crypto';
 import { TemplateBuilder } from './template-builder';
 import { TokenFlag } from './token-info';
@@ -34,7 +35,7 @@ export class Crypto extends core.Crypto {
   readonly templateBuilder = new TemplateBuilder();
   module!: Module;
   slot!: Slot;
-  token!: SlotToken;
+  token!: BaseToken;
   /** The entry that the token was loaded from. */
   keyStore?: KeyStore;
   /** The library is initialised for this container, and `close` will finalise it. */
@@ -45,10 +46,10 @@ export class Crypto extends core.Crypto {
   subtle!: SubtleCrypto;
   keyStorage!: KeyStorage;
   certStorage!: CertificateStorage;
-  private openSession?: Session<Slot>;
+  private openSession?: SlotSession;
 
   /** Throws while there is none. */
-  get session(): Session<Slot> {
+  get session(): SlotSession {
     if (!this.openSession) throw new TypeError('PKCS#11 session is not initialized');
     return this.openSession;
   }
@@ -73,7 +74,7 @@ export class Crypto extends core.Crypto {
   }
 
   /** Comes after `open`, or the token gets no provider information. */
-  setToken(token: SlotToken): void {
+  setToken(token: BaseToken): void {
     this.token = token;
     this.isLoginRequired = (token.tokenInfo.flags & TokenFlag.LOGIN_REQUIRED) !== 0;
     this.subtle = new SubtleCrypto(this);
@@ -165,7 +166,7 @@ export class Crypto extends core.Crypto {
     this.initialized = false;
   }
 
-  private endLogin(session: Session): void {
+  private endLogin(session: SlotSession): void {
     try {
       session.logout();
     } catch (error) {

@@ -1,6 +1,128 @@
+import * as core from 'webcrypto-core';
+import { CKR } from '../../platform/cryptoki/constants';
+import { Pkcs11Error } from '../../platform/cryptoki/error';
+import type { TokenObject } from '../../platform/cryptoki/token-object';
+import { Logger } from '../core/logger';
 import type { Crypto } from './crypto';
+import { CryptoKey, KEY_CLASSES } from './crypto-key';
+import { type AlgorithmArgument, defaultAlgorithm, prepareAlgorithm } from './key-algorithm';
+import { createCryptoKey } from './key-kinds';
+import { logged } from './listing';
 
-/** The key objects of a token. Nothing is cached. */
+const log = Logger.getLogger('KeyStorage');
+
+export const OBJECT_TYPES = [KEY_CLASSES.private, KEY_CLASSES.public, KEY_CLASSES.secret];
+
+/** The key objects of a token, by their ids. Every call asks the token. */
 export class KeyStorage {
   constructor(readonly crypto: Crypto) {}
+
+  /** The ids of all key objects, also of those that the program can't use. */
+  async keys(): Promise<string[]> {
+    return logged(log, 'keys', () => {
+      const ids: string[] = [];
+      this.forEachObject((object) => ids.push(CryptoKey.getID(object)));
+      return ids;
+    });
+  }
+
+  /** All keys that the program can use. */
+  async keymap(): Promise<Map<string, CryptoKey>> {
+    return logged(log, 'keymap', () => {
+      const keys = new Map<string, CryptoKey>();
+      this.forEachObject((object) => {
+        const key = createCryptoKey(object.toTyped(), defaultAlgorithm(object));
+        keys.set(key.id, key);
+      });
+      log.info(`keymap():Number of keys = ${keys.size}`);
+      return keys;
+    });
+  }
+
+  /** Given usages and a given extractable flag replace those of the token. */
+  async getItem(id: string): Promise<CryptoKey>;
+  async getItem(id: string, algorithm: AlgorithmArgument, usages: KeyUsage[]): Promise<CryptoKey>;
+  async getItem(
+    id: string,
+    algorithm: AlgorithmArgument,
+    extractable: boolean,
+    usages: KeyUsage[],
+  ): Promise<CryptoKey>;
+  async getItem(
+    id: string,
+    algorithm?: AlgorithmArgument,
+    ...rest: [] | [KeyUsage[]] | [boolean, KeyUsage[]]
+  ): Promise<CryptoKey> {
+    const object = this.getItemById(id);
+    if (!object) throw new Error(`The key storage item ${id} was not found`);
+    const usages = rest.at(-1) as KeyUsage[] | undefined;
+    const wanted = algorithm ? prepareAlgorithm(algorithm) : defaultAlgorithm(object);
+    const key = createCryptoKey(object, wanted, usages);
+    if (typeof rest[0] === 'boolean') key.extractable = rest[0];
+    return key;
+  }
+
+  getItemById(id: string): TokenObject | undefined {
+    return logged(log, 'getItemById', () => {
+      log.info(`getItemById():id = ${id}`);
+      const [kind = ''] = id.split('-');
+      if (!Object.hasOwn(KEY_CLASSES, kind)) return undefined;
+      const objectClass = KEY_CLASSES[kind as keyof typeof KEY_CLASSES];
+      const ckaId = Buffer.from(id.slice(id.lastIndexOf('-') + 1), 'hex');
+      const matches = this.crypto.session.find({ class: objectClass, token: true, id: ckaId });
+      return [...matches].find((object) => CryptoKey.getID(object) === id)?.toTyped();
+    });
+  }
+
+  /** The id of the key as a token object: a key that ends with its session is copied. */
+  async setItem(key: CryptoKey): Promise<string> {
+    if (!(key instanceof CryptoKey)) throw new core.CryptoError('Parameter 1 is not P11CryptoKey');
+    if (this.getItemById(key.id)) return key.id;
+    const { session, templateBuilder } = this.crypto;
+    const template = templateBuilder.build({ action: 'copy', type: key.type, attributes: { token: true } });
+    return CryptoKey.getID(session.copy(key.key, template));
+  }
+
+  async removeItem(id: string): Promise<void> {
+    const object = this.getItemById(id);
+    if (object) this.crypto.session.destroy(object);
+  }
+
+  async hasItem(key: CryptoKey): Promise<boolean> {
+    return this.getItemById(key.id) !== undefined;
+  }
+
+  async indexOf(key: CryptoKey): Promise<string | undefined> {
+    const isOnToken = key instanceof CryptoKey && key.key.getAttribute('token');
+    return isOnToken ? CryptoKey.getID(key.key) : undefined;
+  }
+
+  async clear(): Promise<void> {
+    const { session } = this.crypto;
+    const objects = OBJECT_TYPES.flatMap((type) => [...session.find({ class: type, token: true })]);
+    for (const object of objects) session.destroy(object);
+  }
+
+  /** A key that can't be read or used doesn't hide those after it, unless the device itself fails. */
+  private forEachObject(work: (object: TokenObject) => void): void {
+    const { session } = this.crypto;
+    const guard = (step: () => void) => {
+      try {
+        step();
+      } catch (error) {
+        if (!(error instanceof Pkcs11Error)) return;
+        if (error.code === CKR.DEVICE_ERROR) throw error;
+        log.error(`keys():Caught Exception: ${error}`);
+      }
+    };
+    for (const type of OBJECT_TYPES) {
+      try {
+        guard(() => {
+          for (const object of session.find({ class: type, token: true })) guard(() => work(object));
+        });
+      } catch {
+        // The device failed: what it listed of this class before stays, and the next class is tried.
+      }
+    }
+  }
 }

@@ -5,8 +5,9 @@ import { loadCryptoki } from '../../platform/cryptoki/load';
 import type { CkVersion, Cryptoki } from '../../platform/cryptoki/types';
 import type { KeyStore } from '../core/key-store';
 import { Logger } from '../core/logger';
+import type { BaseToken } from '../token/base-token';
 import './certificate-objects';
-import type { Slot, SlotToken } from './slot';
+import type { Slot } from './slot';
 import { SlotCollection } from './slot-collection';
 
 const log = Logger.getLogger('Module');
@@ -94,7 +95,7 @@ export class Module extends LibraryObject {
   }
 
   /** The key store's tokens, ready for use. Each kind of module prepares its own. */
-  async load(keyStore: KeyStore): Promise<SlotToken[]> {
+  async load(keyStore: KeyStore): Promise<BaseToken[]> {
     log.debug(`load():KeyStoreName = ${keyStore.name}`);
     return [];
   }

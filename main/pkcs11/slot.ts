@@ -1,12 +1,11 @@
 import { CKF } from '../../platform/cryptoki/constants';
 import { HandleObject } from '../../platform/cryptoki/library-object';
-import { Session } from '../../platform/cryptoki/session';
 import type { CkVersion, Cryptoki, Handle } from '../../platform/cryptoki/types';
 import { Logger } from '../core/logger';
+import type { BaseToken } from '../token/base-token';
 import { MechanismCollection } from './mechanism';
 import type { Module } from './module';
-import type { ProviderInfo } from './provider-info';
-import type { TokenInfo } from './token-info';
+import { SlotSession } from './slot-session';
 
 const log = Logger.getLogger('Slot');
 
@@ -17,25 +16,17 @@ export enum SlotFlag {
   HW_SLOT = 4,
 }
 
-/** What this layer needs of the token object that the factory makes. */
-export interface SlotToken {
-  enable: boolean;
-  label: string;
-  tokenInfo: TokenInfo;
-  info?: ProviderInfo;
-}
-
 export type CreateToken = (
   module: Module,
   slot: Slot,
   handle: Handle,
   lib: Cryptoki,
-) => SlotToken | undefined;
+) => BaseToken | undefined;
 
 /** One slot as it was when it was built, with the token object of its token. */
 export class Slot extends HandleObject {
   private static createToken: CreateToken = () => {
-    throw new Error('Slot.useTokenFactory was not called');
+    throw new Error('Slot.setTokenFactory was not called');
   };
 
   slotDescription = '';
@@ -44,7 +35,7 @@ export class Slot extends HandleObject {
   flags = 0;
   hardwareVersion: CkVersion = { major: 0, minor: 0 };
   firmwareVersion: CkVersion = { major: 0, minor: 0 };
-  readonly token: SlotToken;
+  readonly token: BaseToken;
 
   constructor(
     readonly index: number,
@@ -61,11 +52,11 @@ export class Slot extends HandleObject {
   }
 
   /** Called once at start: the token kinds stand on this layer, so it can't import their factory. */
-  static useTokenFactory(create: CreateToken): void {
+  static setTokenFactory(create: CreateToken): void {
     Slot.createToken = create;
   }
 
-  getToken(): SlotToken {
+  getToken(): BaseToken {
     return this.token;
   }
 
@@ -78,11 +69,11 @@ export class Slot extends HandleObject {
     return this.lib.C_InitToken(this.handle, soPin, label).trimEnd();
   }
 
-  open(flags: number = CKF.SERIAL_SESSION): Session<Slot> {
+  open(flags: number = CKF.SERIAL_SESSION): SlotSession {
     log.debug('open():ENTER');
     const handle = this.lib.C_OpenSession(this.handle, flags);
     log.debug(`open():hSession = ${handle.toString('hex')}`);
-    const session = new Session(handle, this as Slot, this.lib);
+    const session = new SlotSession(handle, this, this.lib);
     log.debug('open():LEAVE');
     return session;
   }

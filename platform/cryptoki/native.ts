@@ -242,16 +242,16 @@ export class NativeCryptoki implements Cryptoki {
     this.library.call('C_SignInit', session, this.mechanism(mechanism), key);
   }
 
-  C_Sign(session: Handle, data: Uint8Array): Buffer {
-    return this.library.output('C_Sign', SIGNATURE_ROOM, session, { to: data }, data.length);
+  C_Sign(session: Handle, data: Uint8Array, room = SIGNATURE_ROOM): Buffer {
+    return this.library.output('C_Sign', room, session, { to: data }, data.length);
   }
 
   C_SignUpdate(session: Handle, data: Uint8Array): void {
     this.library.call('C_SignUpdate', session, { to: data }, data.length);
   }
 
-  C_SignFinal(session: Handle): Buffer {
-    return this.library.output('C_SignFinal', SIGNATURE_ROOM, session);
+  C_SignFinal(session: Handle, room = SIGNATURE_ROOM): Buffer {
+    return this.library.output('C_SignFinal', room, session);
   }
 
   C_VerifyInit(session: Handle, mechanism: MechanismRecord, key: Handle): void {

@@ -161,9 +161,10 @@ export interface Cryptoki {
   C_DigestInit(session: Handle, mechanism: MechanismRecord): void;
   C_Digest(session: Handle, data: Uint8Array): Buffer;
   C_SignInit(session: Handle, mechanism: MechanismRecord, key: Handle): void;
-  C_Sign(session: Handle, data: Uint8Array): Buffer;
+  /** `room`: the longest signature to expect, in bytes. */
+  C_Sign(session: Handle, data: Uint8Array, room?: number): Buffer;
   C_SignUpdate(session: Handle, data: Uint8Array): void;
-  C_SignFinal(session: Handle): Buffer;
+  C_SignFinal(session: Handle, room?: number): Buffer;
   C_VerifyInit(session: Handle, mechanism: MechanismRecord, key: Handle): void;
   /** False for CKR_SIGNATURE_INVALID and CKR_SIGNATURE_LEN_RANGE; every other failure throws. */
   C_Verify(session: Handle, data: Uint8Array, signature: Uint8Array): boolean;

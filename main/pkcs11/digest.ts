@@ -1,0 +1,14 @@
+import { createHash, randomBytes } from 'node:crypto';
+
+/** Forms the ids of providers and keys. */
+export const ID_DIGEST = 'SHA-1';
+
+/** A digest by its WebCrypto name, computed in this process. */
+export function digest(name: string, data: Uint8Array): Buffer {
+  return createHash(name.replace('-', '')).update(data).digest();
+}
+
+/** The first CKA_ID of a new object. */
+export function GUID(): Buffer {
+  return randomBytes(20);
+}
