@@ -1,9 +1,21 @@
-import { existsSync } from 'node:fs';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { ensurePackages, root } from './setup.mjs';
 
 /** `npm run build`: the main process, the bridge script, the windows and the companions. */
 ensurePackages();
+
+/** The components that ship with the program. A running program compares "hkw" with its own version. */
+const { version } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'));
+const components = {
+  hkw: version,
+  hvltoken: '1.2.0',
+  hvlprovider: '1.2.0',
+  qretoken: '1.0.0',
+  qreprovider: '1.0.0',
+};
+writeFileSync(join(root, 'assets/version.json'), `${JSON.stringify(components, null, 2)}\n`);
+
 const { build } = await import('vite');
 
 const configurations = [

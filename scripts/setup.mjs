@@ -1,5 +1,5 @@
 import { execFileSync, spawnSync } from 'node:child_process';
-import { accessSync, constants, existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { accessSync, constants, existsSync, statSync } from 'node:fs';
 import { delimiter, dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
@@ -13,11 +13,10 @@ export function giveUp(message) {
   process.exit(1);
 }
 
-/** Installs the packages when the lock file has changed since the last installation here. */
+/** Installs the packages when there are none, or when the lock file is newer than they are. */
 export function ensurePackages() {
-  const lock = readFileSync(join(root, 'package-lock.json'), 'utf8');
-  const stamp = join(root, 'node_modules', '.installed-lock');
-  if (existsSync(stamp) && readFileSync(stamp, 'utf8') === lock) return;
+  const installed = statSync(join(root, 'node_modules/.package-lock.json'), { throwIfNoEntry: false });
+  if (installed && installed.mtimeMs >= statSync(join(root, 'package-lock.json')).mtimeMs) return;
   console.log('Installing packages…');
   const { status } = spawnSync('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'], {
     cwd: root,
@@ -25,7 +24,6 @@ export function ensurePackages() {
     shell: process.platform === 'win32',
   });
   if (status !== 0) giveUp('The packages could not be installed: see the lines of npm above.');
-  writeFileSync(stamp, lock);
 }
 
 function isOnPath(program) {

@@ -1,0 +1,242 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import AsyncLock from 'async-lock';
+import { desktop } from '../../platform/desktop';
+import type { DesktopWindow, Menu, Tray } from '../../platform/desktop/types';
+import { appPaths, appVersion } from '../../platform/host';
+import { APP_ID } from '../core/build-settings';
+import { ConfigManager } from '../core/config/config-manager';
+import { Logger } from '../core/logger';
+import { Misc } from '../core/misc';
+import { t } from '../locales';
+
+const log = Logger.getLogger('AppContext');
+
+const POLL_MS = 100;
+/** A window that was refused or hangs must not hold up its callers for good. */
+const LONGEST_WAIT_MS = 60_000;
+const MENU_AFTER_FOCUS_MS = 300;
+
+const PACKAGED_COMPONENTS = ['hkw', 'hvltoken', 'hvlprovider', 'qretoken', 'qreprovider'];
+
+/** An owner of state that lives from the program's start to its end. */
+export interface LongLived {
+  start(): Promise<unknown>;
+  stop(): Promise<unknown>;
+}
+
+/** The application: its names and paths, the managers in their order, the tray and the dashboard window. */
+export class AppContext {
+  private static instance: AppContext | undefined;
+
+  readonly LOCKNAME = 'AppContext';
+  readonly productName = 'Halvern Keyward';
+  readonly appId = APP_ID;
+  readonly version = appVersion();
+  readonly assetPath = join(appPaths.resources, 'assets');
+  readonly versionFilePath = `${this.assetPath}/version.json`;
+  readonly iconPath: string;
+  readonly trayIconPath: string;
+  readonly aboutIconPath = `${this.assetPath}/icons/hv-blue-256.png`;
+  readonly showDevTools: boolean;
+  readonly showDevToolsOnPinPad = false;
+
+  initialized = false;
+  activated = false;
+  tray: Tray | undefined;
+  dashboard: DesktopWindow | undefined;
+  dashboardLoaded = false;
+
+  private readonly lock = new AsyncLock();
+  private buildMenu: () => Menu = () => [];
+
+  /** `managers` start in this order and stop in the reverse one. */
+  private constructor(private readonly managers: readonly LongLived[]) {
+    this.iconPath = `${this.assetPath}/icons/${Misc.isMac() ? 'hv-blue-512.png' : 'hv-blue-256.png'}`;
+    this.trayIconPath = `${this.assetPath}/tray-icons/${Misc.isMac() ? 'mac' : 'win'}/`;
+    const override = process.env.HKW_ENABLE_DEVTOOL;
+    this.showDevTools = override === undefined ? Misc.isDebug() : override.toLowerCase() === 'true';
+    ConfigManager.getInstance().onChange((next, previous) => {
+      if (JSON.stringify(next.keystores) === JSON.stringify(previous.keystores)) return;
+      log.info('changedConfig(): keystore conf change, calling reload');
+      this.reload().catch((error) => log.error(`reload():${Misc.getErrMsg(error)}`));
+    });
+  }
+
+  static create(managers: readonly LongLived[] = []): AppContext {
+    AppContext.instance ??= new AppContext(managers);
+    return AppContext.instance;
+  }
+
+  static getInstance(): AppContext {
+    return AppContext.create();
+  }
+
+  async initialize(): Promise<void> {
+    await this.lock.acquire(this.LOCKNAME, async () => {
+      if (this.initialized) return;
+      if (Misc.isWin()) this.addLibraryFoldersToPath();
+      this.initialized = true;
+    });
+  }
+
+  async activate(): Promise<void> {
+    await this.lock.acquire(this.LOCKNAME, async () => {
+      if (!this.initialized || this.activated) return;
+      const start = performance.now();
+      for (const manager of this.managers) await manager.start();
+      this.activated = true;
+      log.info(`activate():elapsed = ${Math.round(performance.now() - start)}(ms)`);
+    });
+  }
+
+  async finalize(): Promise<void> {
+    await this.lock.acquire(this.LOCKNAME, async () => {
+      const start = performance.now();
+      if (this.activated) {
+        for (const manager of this.managers.toReversed()) await manager.stop();
+        this.activated = false;
+      }
+      this.initialized = false;
+      log.info(`finalize():elapsed = ${Math.round(performance.now() - start)}(ms)`);
+    });
+  }
+
+  /** Restarts the managers after a change of the configured key stores. */
+  async reload(): Promise<void> {
+    this.dashboard?.send('recvoverlay', JSON.stringify({ parameter: { overlay: true } }));
+    await this.finalize();
+    await this.initialize();
+    await this.activate();
+    await this.reloadDashboard();
+  }
+
+  async waitForActivate(): Promise<void> {
+    await waitUntil(() => this.activated);
+  }
+
+  createTray(buildMenu: () => Menu): void {
+    if (this.tray) return;
+    this.buildMenu = buildMenu;
+    const tray = desktop().createTray(
+      this.trayIconPath + (Misc.isMac() ? 'IconTemplate.png' : 'hv-blue-256.png'),
+    );
+    this.tray = tray;
+    tray.setToolTip(this.productName);
+    this.updateMenu();
+    tray.on('click', async () => {
+      if (this.dashboard) {
+        this.focusDashboard();
+        await Misc.sleep(MENU_AFTER_FOCUS_MS);
+      }
+      tray.popUpContextMenu();
+    });
+    ConfigManager.getInstance().onChange((next, previous) => {
+      if (JSON.stringify(next.setting) !== JSON.stringify(previous.setting)) this.updateMenu();
+    });
+  }
+
+  updateMenu(): void {
+    this.tray?.setContextMenu(this.buildMenu());
+  }
+
+  /** Opens the dashboard if needed, and brings it to the front once its page has loaded. */
+  async openWaitFocusDashboard(): Promise<void> {
+    await this.createWindow();
+    await this.waitForLoadFinish();
+    this.focusDashboard();
+  }
+
+  async createWindow(): Promise<void> {
+    if (this.dashboard) return;
+    const installed = (await this.getPackagedVersion('hkw')).trim();
+    if (installed === '') throw new Error("createWindow(): Couldn't get installed HKW version");
+    if (installed !== this.version) {
+      await desktop().showMessageBox({
+        type: 'warning',
+        title: t('dialog.warning.app-change-detected'),
+        message: t('dialog.warning.app-change-detected-msg'),
+        icon: this.aboutIconPath,
+      });
+      return;
+    }
+    // Another call may have opened the window while this one read the version.
+    if (this.dashboard) return;
+    const window = desktop().openWindow({
+      title: `${this.productName} (V${this.version})`,
+      width: 1024,
+      height: 768,
+      icon: this.iconPath,
+      devTools: this.showDevTools,
+    });
+    this.dashboard = window;
+    window.on('ready-to-show', () => desktop().dock?.setIcon(this.aboutIconPath));
+    window.on('show', () => desktop().dock?.show());
+    window.on('closed', () => {
+      this.dashboard = undefined;
+      this.dashboardLoaded = false;
+      desktop().dock?.hide();
+    });
+    window.on('render-process-gone', (details) =>
+      log.debug(`dashboard: render-process-gone, details=${JSON.stringify(details)}`),
+    );
+    this.showDashboard().catch((error) => log.error(`showDashboard():${Misc.getErrMsg(error)}`));
+  }
+
+  async showDashboard(): Promise<void> {
+    if (!this.dashboard) {
+      throw new Error('showDashboard():Dashboard is not created yet, call createWindow() first');
+    }
+    await this.dashboard.load();
+    if (this.showDevTools) this.dashboard?.openDevTools();
+  }
+
+  async reloadDashboard(): Promise<void> {
+    if (!this.dashboard) {
+      log.debug('reloadDashboard():Ignoring dashboard reload since it does not exist yet');
+      return;
+    }
+    log.debug(`reloadDashboard():address=${this.dashboard.address}`);
+    await this.showDashboard();
+  }
+
+  setDashboardLoaded(loaded: boolean): void {
+    this.dashboardLoaded = loaded;
+  }
+
+  async waitForLoadFinish(): Promise<void> {
+    await waitUntil(() => this.dashboardLoaded || !this.dashboard);
+  }
+
+  focusDashboard(): void {
+    this.dashboard?.focus();
+  }
+
+  /** The version of a component that ships with the program, read anew each time. Empty when not listed. */
+  async getPackagedVersion(appname: string): Promise<string> {
+    if (!PACKAGED_COMPONENTS.includes(appname)) {
+      log.error(`getPackagedVersion(): Unknown ${appname} specified!!`);
+      return '';
+    }
+    const versions: unknown = JSON.parse(await readFile(this.versionFilePath, 'utf8'));
+    return String((versions as Record<string, unknown> | null)?.[appname] ?? '');
+  }
+
+  /** Windows looks for the libraries that a PKCS#11 library needs along PATH. */
+  private addLibraryFoldersToPath(): void {
+    for (const { enable, removable, driver } of ConfigManager.getInstance().getConfig().keystores) {
+      const library = driver?.win;
+      if (!enable || !removable || !library) continue;
+      const folder = library.slice(0, library.lastIndexOf('\\'));
+      if (process.env.PATH?.includes(folder)) continue;
+      process.env.PATH += `;${folder}`;
+      log.info(`initialize():added to PATH: ${folder}`);
+    }
+    log.debug(`initialize():PATH=${process.env.PATH}`);
+  }
+}
+
+async function waitUntil(isReached: () => boolean): Promise<void> {
+  const end = Date.now() + LONGEST_WAIT_MS;
+  while (!isReached() && Date.now() < end) await Misc.sleep(POLL_MS);
+}

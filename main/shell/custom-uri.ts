@@ -1,0 +1,42 @@
+import { Logger } from '../core/logger';
+import { Misc } from '../core/misc';
+import { AppContext } from './app-context';
+
+const log = Logger.getLogger('Main');
+
+export const URI_SCHEME = 'hvkeyward';
+
+/**
+ * Routes one address of the program's own scheme. Any web page can open one, so a text that is no address
+ * only leaves a line in the log.
+ */
+export async function customUriCall(urlStr: string): Promise<void> {
+  const context = AppContext.getInstance();
+  context.focusDashboard();
+  if (!URL.canParse(urlStr)) {
+    log.warn('customUriCall():Not an address, ignoring it');
+    return;
+  }
+  const url = new URL(urlStr);
+  // "hvkeyward://signin" names its route as the host, "hvkeyward:/oauth2/callback" as the path.
+  const route = (url.host + url.pathname).replace(/^\/|\/$/g, '');
+  log.debug(`customUriCall():route=${route}`);
+  if (route === 'dashboard') await context.openWaitFocusDashboard();
+}
+
+/** What a command line asks for stands last in it. Gives false when that is nothing the program knows. */
+export async function handleLastArgument(argv: readonly string[]): Promise<boolean> {
+  const last = argv.at(-1) ?? '';
+  if (!last.startsWith(URI_SCHEME)) return false;
+  await customUriCall(last);
+  return true;
+}
+
+/** The user has started the program again while this one runs. */
+export async function secondInstance(argv: string[], workingFolder: string, data: unknown): Promise<void> {
+  log.debug(`AppEvent[second-instance]:${JSON.stringify({ argv, workingFolder, data })}`);
+  if (await handleLastArgument(argv)) return;
+  const context = AppContext.getInstance();
+  if (context.dashboard) context.focusDashboard();
+  else if (Misc.isMac()) context.tray?.popUpContextMenu();
+}

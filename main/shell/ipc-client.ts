@@ -1,0 +1,83 @@
+import AsyncLock from 'async-lock';
+import type { IPCMessage } from '../../common/ipc-message';
+import type { DesktopWindow } from '../../platform/desktop/types';
+import { Logger } from '../core/logger';
+import { Misc } from '../core/misc';
+import { AppContext } from './app-context';
+import type { IPCReply, IPCRequest, RequestClass } from './requests/request';
+
+const log = Logger.getLogger('IPCClient');
+
+const SECRET_MEMBERS = ['pin', 'password', 'passKey', 'passwd', 'sopin', 'pswd'];
+
+export type WindowTarget = 'dashboard' | 'enroll' | 'tnc';
+
+/** A first-in-first-out list of messages. */
+export class IPCQueue {
+  readonly lock = new AsyncLock();
+  readonly queue: unknown[] = [];
+
+  constructor(readonly name: string) {}
+
+  async enqueue(message: unknown): Promise<boolean> {
+    return this.lock.acquire(this.name, () => {
+      this.queue.push(message);
+      return true;
+    });
+  }
+
+  async dequeue(): Promise<unknown> {
+    return this.lock.acquire(this.name, () => this.queue.shift());
+  }
+}
+
+/** The main process's end of the traffic with the windows: pushes to them, and answers their requests. */
+export class IPCClient {
+  private static instance: IPCClient | undefined;
+  readonly queue = new IPCQueue('main');
+  private readonly requests = new Map<string, RequestClass>();
+  private readonly windows = new Map<WindowTarget, () => DesktopWindow | undefined>([
+    ['dashboard', () => AppContext.getInstance().dashboard],
+  ]);
+
+  static getInstance(): IPCClient {
+    IPCClient.instance ??= new IPCClient();
+    return IPCClient.instance;
+  }
+
+  /** The class that answers requests of this type from this sender. */
+  static register(from: string, type: string, request: RequestClass): void {
+    IPCClient.getInstance().requests.set(`${from} ${type}`, request);
+  }
+
+  /** Sends to every open window, or to those among `targets`. Nothing is awaited from them. */
+  static async send(message: IPCMessage, targets?: readonly WindowTarget[]): Promise<void> {
+    const text = JSON.stringify(message);
+    for (const [target, getWindow] of IPCClient.getInstance().windows) {
+      const window = targets && !targets.includes(target) ? undefined : getWindow();
+      if (!window) continue;
+      log.debug(`IPC-SEND to ${target}:${Misc.maskJson(text, ...SECRET_MEMBERS)}`);
+      window.send('render', text);
+    }
+  }
+
+  static async recv(message: unknown): Promise<void> {
+    await IPCClient.getInstance().queue.enqueue(message);
+  }
+
+  static async invk(message: unknown): Promise<IPCReply> {
+    if (log.isSillyEnabled()) log.silly(`invk():${Misc.maskJson(message, ...SECRET_MEMBERS)}`);
+    return IPCClient.exec(message as IPCRequest);
+  }
+
+  static async exec(message: IPCRequest): Promise<IPCReply> {
+    const { requests } = IPCClient.getInstance();
+    const Request = requests.get(`${message.from} ${message.parameter?.type}`);
+    if (!Request) {
+      const isKnown = [...requests.keys()].some((key) => key.startsWith(`${message.from} `));
+      if (!isKnown) log.error(`exec():Unknown from=${message.from}`);
+      throw new Error('Command not yet implemented');
+    }
+    return new Request(message).execute();
+  }
+}

@@ -1,0 +1,106 @@
+import { existsSync, readFileSync } from 'node:fs';
+import https from 'node:https';
+import { rootCertificates } from 'node:tls';
+import { desktop } from '../../platform/desktop';
+import { ConfigManager } from '../core/config/config-manager';
+import { ContextUtils } from '../core/context-utils';
+import { Logger } from '../core/logger';
+import { startLogging } from '../core/logging/start-logging';
+import { Misc } from '../core/misc';
+import { ShellExec } from '../core/shell-exec';
+import { startTranslator, t } from '../locales';
+import { AppContext } from './app-context';
+import { URI_SCHEME } from './custom-uri';
+import { registerEvents } from './events';
+
+const log = Logger.getLogger('Main');
+
+const POWERSHELL_PROBE = '[string]$PSVersionTable.PSVersion.Major';
+const POWERSHELL_MAJOR = 5;
+
+/**
+ * What happens before the desktop is ready: it decides whether this process may run at all. Each step is
+ * awaited before the next begins. The texts of refusals need the translator, so it comes first.
+ */
+export async function loadSequence(): Promise<void> {
+  const { logger, setting } = ConfigManager.getInstance().getConfig();
+  startLogging(logger);
+  AppContext.create();
+  startTranslator(setting.locale);
+  log.info(`[Start HKW]init: mode=${process.env.NODE_ENV ?? 'production'}, platform=${process.platform}`);
+  log.info(`init: versions=${JSON.stringify(process.versions)}`);
+  trustExtraCertificates();
+  await requireSingleInstance();
+  if (Misc.isWin()) await requirePowerShell();
+  await registerScheme();
+  if (!Misc.isWin()) await openAtLogin();
+  registerEvents();
+}
+
+/** Ends the program after a box that says why. */
+async function refuse(dialog: string): Promise<never> {
+  await desktop().showErrorBox(t(`dialog.error.${dialog}.title`), t(`dialog.error.${dialog}.message`));
+  return desktop().exit(1);
+}
+
+/** The program's own HTTPS connections also trust the certificates of the file that the environment names. */
+function trustExtraCertificates(): void {
+  const file = ContextUtils.getCAChain();
+  if (file === '') {
+    log.debug('init: NODE_EXTRA_CA_CERTS is not defined');
+    return;
+  }
+  if (!existsSync(file)) {
+    log.debug(`init: CA File NotFound ${file}`);
+    return;
+  }
+  const certificates = readFileSync(file, 'ascii');
+  if (certificates === '') {
+    log.debug(`init: CA File is Empty${file}`);
+    return;
+  }
+  https.globalAgent.options.ca = [...rootCertificates, certificates];
+  log.debug(`init: CA File=${certificates}`);
+}
+
+async function requireSingleInstance(): Promise<void> {
+  if (await desktop().requestSingleInstanceLock()) return;
+  log.error('init: the app has already been launched');
+  // The running instance has received the command line. On Windows that is answer enough.
+  if (Misc.isWin()) desktop().exit(1);
+  await refuse('app-has-already-been-launched');
+}
+
+async function requirePowerShell(): Promise<void> {
+  const { error, code, stdout } = await ShellExec.getInstance().runCmd(POWERSHELL_PROBE, {
+    shellType: 'powershell',
+  });
+  log.info(`init: PowerShell probe: stdout=${stdout}, error=${error}, code=${code}`);
+  const reason = findPowerShellFault(stdout.trim(), error, code);
+  if (reason === undefined) {
+    log.info('init: Windows PowerShell v5.x detected');
+    return;
+  }
+  log.error(`init: Could not detect Windows PowerShell v5.x: ${reason}`);
+  await refuse('powershell-required');
+}
+
+function findPowerShellFault(output: string, error: string, code: number | undefined): string | undefined {
+  if (error !== '') return error;
+  if (code !== 0 || output === '') return `PowerShell exited with code ${code}`;
+  if (!/^\d+$/.test(output)) return 'Could not parse PowerShell major version';
+  return Number(output) === POWERSHELL_MAJOR ? undefined : 'Required PowerShell not found';
+}
+
+async function registerScheme(): Promise<void> {
+  const isRegistered = await desktop().registerUriScheme(URI_SCHEME);
+  log.info(`${isRegistered ? 'Success' : 'Failed at'} setAsDefaultProtocolClient()`);
+}
+
+async function openAtLogin(): Promise<void> {
+  try {
+    await desktop().openAtLogin();
+  } catch (error) {
+    log.warn(`init: The program will not open at login: ${Misc.getErrMsg(error)}`);
+  }
+}

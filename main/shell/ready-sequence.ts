@@ -1,0 +1,86 @@
+import { release, version } from 'node:os';
+import { IPCMessage } from '../../common/ipc-message';
+import { desktop } from '../../platform/desktop';
+import { defaultSession } from '../../platform/network';
+import { ConfigManager } from '../core/config/config-manager';
+import { ContextUtils } from '../core/context-utils';
+import { Logger } from '../core/logger';
+import { Misc } from '../core/misc';
+import { ProxyManager } from '../core/net/proxy-manager';
+import { currentLanguage, t } from '../locales';
+import { AppContext } from './app-context';
+import { handleLastArgument } from './custom-uri';
+import { IPCClient } from './ipc-client';
+import { MenuFactory } from './menu';
+
+const log = Logger.getLogger('Main');
+
+const REQUEST_ORIGIN = 'hvkeyward://localhost';
+
+/** What happens once the desktop is ready, in this order. A step that fails doesn't keep the later ones back. */
+const STEPS: readonly [label: string, step: () => unknown][] = [
+  ['0) Prepare', prepare],
+  ['2.1) Initialize AppContext', () => AppContext.getInstance().initialize()],
+  ['2.2) Activate AppContext', () => AppContext.getInstance().activate()],
+  [
+    '3) Initialize Widget (Locale and Task Tray) ',
+    () => AppContext.getInstance().createTray(MenuFactory.create),
+  ],
+  [
+    '9) App Ready Message ',
+    () => log.info(`Now Application is ready, version ${AppContext.getInstance().version}`),
+  ],
+  ['10) Handle command line argument', handleCommandLine],
+];
+
+export async function readySequence(): Promise<void> {
+  const start = performance.now();
+  log.info(`AppEvent[ready]:locale=${currentLanguage()}, os=${version()} ${release()}`);
+  log.info(`AppEvent[ready]:user=${ContextUtils.getUsername()}, home=${ContextUtils.getUserHomeDir()}`);
+  log.info(`AppEvent[ready]:environment=${Object.keys(process.env).join(', ')}`);
+  for (const [label, step] of STEPS) {
+    log.debug(`AppEvent[ready]:${label}`);
+    try {
+      await step();
+    } catch (error) {
+      log.error(`AppEvent[ready]:${label}: ${Misc.getErrMsg(error)}`);
+    }
+  }
+  log.info(`AppEvent[ready]:elapsed = ${(performance.now() - start).toFixed(2)}(ms)`);
+}
+
+async function prepare(): Promise<void> {
+  const { dock } = desktop();
+  dock?.hide();
+  dock?.setMenu([
+    {
+      type: 'item',
+      label: t('menu.dashboard'),
+      click: () => AppContext.getInstance().openWaitFocusDashboard(),
+    },
+  ]);
+  defaultSession.onBeforeSendHeaders((headers) => ({ ...headers, origin: REQUEST_ORIGIN }));
+  defaultSession.setCertificateVerifyProc((check) => {
+    log.debug(`setCertificateVerifyProc():host=${check.hostname}, error=${check.errorCode}`);
+    return check.errorCode;
+  });
+  await ProxyManager.getInstance().setProxyToSession(defaultSession);
+  ConfigManager.getInstance().onChange(() =>
+    IPCClient.send(
+      IPCMessage.create('ConfigManager', {
+        type: 'Config',
+        event: 'Update',
+        config: ConfigManager.getInstance().getPartial(),
+      }),
+    ),
+  );
+}
+
+async function handleCommandLine(): Promise<void> {
+  const argv = process.argv.slice(2);
+  if (argv.length === 0) return;
+  log.info(`AppEvent[ready]:command line=${JSON.stringify(argv)}`);
+  if (await handleLastArgument(argv)) return;
+  log.warn('AppEvent[ready]:Last command is neither a custom URI nor an SMPB decrypt request');
+  log.warn('AppEvent[ready]:Ignoring command line argument');
+}

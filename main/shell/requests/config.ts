@@ -1,0 +1,39 @@
+import { defaultSession } from '../../../platform/network';
+import { ConfigManager } from '../../core/config/config-manager';
+import { isRecord } from '../../core/config/watched-settings';
+import { Misc } from '../../core/misc';
+import { ProxyManager } from '../../core/net/proxy-manager';
+import { IPCCmd, type IPCReply } from './request';
+
+/** Reads, changes and exports the configuration as far as the dashboard may. */
+export class IPCHandleConfig extends IPCCmd {
+  async execute(): Promise<IPCReply> {
+    try {
+      return await this.run();
+    } catch (error) {
+      return this.failed(Misc.getErrMsg(error));
+    }
+  }
+
+  private async run(): Promise<IPCReply> {
+    const { parameter } = this.ipcMsg;
+    if (!parameter) return this.failed('No parameter found.');
+    switch (parameter.event) {
+      case 'Get':
+        return this.done(ConfigManager.getInstance().getPartial());
+      case 'Export':
+        return this.done(ConfigManager.getInstance().export());
+      case 'Update': {
+        const { config } = parameter;
+        if (!isRecord(config)) return this.failed('No config found in parameter.');
+        ConfigManager.getInstance().update(config);
+        if (isRecord(config.setting) && config.setting.proxySettings) {
+          await ProxyManager.getInstance().setProxyToSession(defaultSession);
+        }
+        return this.done();
+      }
+      default:
+        return this.failed(`Invalid event: ${parameter.event}`);
+    }
+  }
+}
