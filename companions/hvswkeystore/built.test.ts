@@ -25,21 +25,47 @@ function runUtility(...args: string[]): { status: number | null; stderr: string 
   return { status, stderr };
 }
 
+const alone = join(homedir(), 'alone');
+
+function loadBuilt(file: string, name = file): Cryptoki {
+  cpSync(join(libs, `${file}.cjs`), join(alone, `${name}.cjs`));
+  const library = createRequire(import.meta.url)(join(alone, `${name}.cjs`)) as {
+    createCryptoki(path: string): Cryptoki;
+  };
+  const cryptoki = library.createCryptoki(join(alone, `${name}.dylib`));
+  cryptoki.C_Initialize();
+  return cryptoki;
+}
+
 it('builds libraries that each run from one file', () => {
-  const alone = join(homedir(), 'alone');
   for (const [name, label] of [
     ['hvswkeystore', ''],
     ['libpvpkcs11', 'MacOS Crypto'],
   ] as const) {
-    cpSync(join(libs, `${name}.cjs`), join(alone, `${name}.cjs`));
-    const built = createRequire(import.meta.url)(join(alone, `${name}.cjs`)) as {
-      createCryptoki(path: string): Cryptoki;
-    };
-    const library = built.createCryptoki(join(alone, `${name}.dylib`));
-    library.C_Initialize();
+    const library = loadBuilt(name);
     expect(library.C_GetTokenInfo(library.C_GetSlotList(true)[0]!).label).toBe(label);
     library.close();
   }
+});
+
+it('becomes another device through a file beside it', () => {
+  const slots = ['SafeNet eToken 5110', 'SafeNet eToken 5300'].map((description) => ({
+    description,
+    manufacturer: 'SafeNet',
+    token: { label: description, serial: description.slice(-4), soPin: SO_PIN, pin: PIN },
+  }));
+  const write = (present: boolean) =>
+    writeFileSync(
+      join(alone, 'libeTPkcs11.json'),
+      JSON.stringify({ removable: true, slots: [slots[0], { ...slots[1], present }] }),
+    );
+  write(false);
+  const library = loadBuilt('hvswkeystore', 'libeTPkcs11');
+  const plugged = () => library.C_GetSlotList(true).map((slot) => library.C_GetTokenInfo(slot).serialNumber);
+  expect(plugged()).toEqual(['5110']);
+  write(true);
+  expect(plugged()).toEqual(['5110', '5300']);
+  expect(readdirSync(join(alone, 'libeTPkcs11-tokens'))).toEqual(['slot-0', 'slot-1']);
 });
 
 /** Creates, rewrites and removes objects without end, and tells each step that is finished. */

@@ -18,17 +18,17 @@ function toPkcs11Error(error: unknown, method: string): Pkcs11Error {
 
 /**
  * The key store as a PKCS#11 library. It is the software key store unless `settings` say otherwise, or a JSON
- * file of the library's name beside it: "libs/some.json" for "libs/some.dylib". They are read again at each
- * look, so that a device can be plugged in and pulled out.
+ * file of the library's name beside it: "libs/some.json" for "libs/some.dylib". A library with such a file keeps
+ * its tokens beside it too, unless the file names another folder. The settings are read again whenever slots are
+ * listed, so that a device can be plugged in and pulled out.
  */
 export function createCryptoki(path: string, settings: () => Partial<Settings> = () => ({})): Cryptoki {
   const { dir, name } = parse(resolve(path));
-  const beside = resolve(dir, `${name}.json`);
-  const readSettings = () => ({
-    ...softwareKeyStore(),
-    ...settings(),
-    ...readJson<Partial<Settings>>(beside),
-  });
+  const readSettings = (): Settings => {
+    const beside = readJson<Partial<Settings>>(resolve(dir, `${name}.json`));
+    const folder = resolve(dir, `${name}-tokens`);
+    return { ...softwareKeyStore(), ...settings(), ...(beside && { folder, ...beside }) };
+  };
   const library = new KeyStoreLibrary(path, readSettings);
   for (const method of Object.getOwnPropertyNames(KeyStoreLibrary.prototype)) {
     if (!method.startsWith('C_')) continue;

@@ -213,7 +213,8 @@ export class KeyStoreLibrary implements Cryptoki {
 
   C_Logout(session: Handle): void {
     const { token } = this.#session(session);
-    if (!token.role) throw new Refusal(CKR.USER_NOT_LOGGED_IN);
+    const { loginRequired } = this.#needSlots().settings;
+    if (!token.role || !loginRequired) throw new Refusal(CKR.USER_NOT_LOGGED_IN);
     token.logout();
   }
 

@@ -3,12 +3,14 @@ import { readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { CKA } from '../../platform/cryptoki/constants';
 import { type Attributes, isTrue } from './attributes';
-import { isMissing, writeWhole } from './files';
+import { isMissing, UNFINISHED, writeWhole } from './files';
 import { seal, unseal } from './sealing';
 
 const ENDING = '.object.json';
 /** Longer than the step in which any file system counts time. */
 const TIME_STEP_MS = 100;
+
+const ABANDONED_AFTER_MS = 60 * 60 * 1000;
 
 interface Entry {
   /** Inode and change time: another file of this name has another stamp. */
@@ -130,6 +132,7 @@ export class ObjectFolder {
 
     const entries = new Map<string, Entry>();
     for (const file of readdirSync(this.path).sort()) {
+      if (file.endsWith(UNFINISHED)) this.removeAbandoned(file);
       if (!file.endsWith(ENDING)) continue;
       const name = file.slice(0, -ENDING.length);
       const entry = this.read(name);
@@ -137,6 +140,13 @@ export class ObjectFolder {
       this.newest = Math.max(this.newest, Number.parseInt(name.slice(0, 14), 16) || 0);
     }
     this.entries = entries;
+  }
+
+  /** What a killed process left would keep a key that is long deleted. */
+  private removeAbandoned(file: string): void {
+    const path = join(this.path, file);
+    const age = Date.now() - (statSync(path, { throwIfNoEntry: false })?.mtimeMs ?? Date.now());
+    if (age > ABANDONED_AFTER_MS) rmSync(path, { force: true });
   }
 
   private read(name: string): Entry | undefined {

@@ -15,7 +15,7 @@ import { toPrivateKey, toPublicKey } from './keys';
 import { assertMechanism } from './mechanisms';
 import { findParameterSet, prepareSignature, prepareVerification } from './post-quantum';
 import { Refusal } from './refusal';
-import { applyPrivateKey, applyPublicKey, signPkcs1, signPss, verifyPkcs1, verifyPss } from './rsa';
+import { signPkcs1, signPss, verifyPkcs1, verifyPss } from './rsa';
 
 export type Sign = (data: Uint8Array) => Buffer;
 export type Verify = (data: Uint8Array, signature: Uint8Array) => boolean;
@@ -45,15 +45,6 @@ function pssScheme({ parameter }: MechanismRecord, named: Hash | undefined): Sch
 function rsaScheme(mechanism: MechanismRecord): Scheme {
   const number = mechanism.mechanism;
   if (number === M.RSA_PKCS) return { sign: signPkcs1, verify: verifyPkcs1 };
-  if (number === M.RSA_X_509) {
-    return {
-      sign: applyPrivateKey,
-      verify: (key, data, signature) => {
-        const opened = applyPublicKey(key, signature);
-        return opened.subarray(opened.length - data.length).equals(data) && opened.length >= data.length;
-      },
-    };
-  }
   const pss = hashes.find((hash) => hash.pss === number);
   if (pss || number === M.RSA_PKCS_PSS) return pssScheme(mechanism, pss);
   const hash = hashes.find((each) => each.pkcs1 === number);

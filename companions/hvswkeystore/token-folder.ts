@@ -81,8 +81,14 @@ export class TokenFolder {
   }
 
   readHeader(): TokenHeader | undefined {
-    const header = readJson<TokenHeader>(join(this.path, HEADER));
-    return header?.format === 1 ? header : undefined;
+    try {
+      const header = readJson<TokenHeader>(join(this.path, HEADER));
+      return header?.format === 1 ? header : undefined;
+    } catch (error) {
+      // One damaged token must not hide the others.
+      if (error instanceof SyntaxError) return undefined;
+      throw error;
+    }
   }
 
   /** The header of a token that must be there. */

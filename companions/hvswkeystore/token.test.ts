@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
 import { CKC, CKF, CKR, CKU, ObjectClass } from '../../platform/cryptoki/constants';
@@ -60,6 +60,21 @@ it('shows another process what is finished, changed and removed', () => {
   expect(labels(theirs)).toEqual(['changed']);
   ours.destroy(object);
   expect(labels(theirs)).toEqual([]);
+});
+
+it('removes what a killed process left unfinished, but not what one is writing', () => {
+  const folder = newFolder();
+  const { session } = makeToken(load(folder));
+  session.create(data('done', { application: 'test' }));
+  const [object] = readdirSync(folder, { recursive: true, encoding: 'utf8' }).filter((name) =>
+    name.endsWith('.object.json'),
+  );
+  const unfinished = (name: string) => join(folder, `${object}.${name}.tmp`);
+  for (const name of ['old', 'new']) writeFileSync(unfinished(name), '{');
+  const yesterday = new Date(Date.now() - 24 * 60 * 60 * 1000);
+  utimesSync(unfinished('old'), yesterday, yesterday);
+  expect(labels(session)).toEqual(['done']);
+  expect(['old', 'new'].map((name) => existsSync(unfinished(name)))).toEqual([false, true]);
 });
 
 it('writes nothing private in the clear, and ignores a damaged object', () => {
