@@ -1,5 +1,6 @@
 import type { UserType } from '../../common/enums';
 import type { Session } from '../../platform/cryptoki/session';
+import type { Slot } from '../pkcs11/slot';
 import type { TokenInfo } from '../pkcs11/token-info';
 
 /** Asks the user for a PIN. The shell provides it when it starts. */
@@ -8,7 +9,12 @@ export interface PinPad {
    * Logs the token in with what the user types, as often as it takes. True when the user gave up, and the
    * token is then as it was.
    */
-  loginPinPad(session: Session, userType: UserType, tokenInfo: TokenInfo, tokenId: string): Promise<boolean>;
+  loginPinPad(
+    session: Session<Slot>,
+    userType: UserType,
+    tokenInfo: TokenInfo,
+    tokenId: string,
+  ): Promise<boolean>;
   /** A line for the next window. */
   setInfoMsg(text: string): void;
   clearInfoMsg(): void;
@@ -16,7 +22,7 @@ export interface PinPad {
 
 let registered: PinPad | undefined;
 
-export function usePinPad(pinPad: PinPad | undefined): void {
+export function setPinPad(pinPad: PinPad | undefined): void {
   registered = pinPad;
 }
 

@@ -1,0 +1,98 @@
+import { createHash } from 'node:crypto';
+import { expect, it } from 'vitest';
+import { initializeToken, loadToken, makeToken, openModule, softwareLibrary } from '../../testbed/tokens';
+
+it.each([
+  { id: 'HVSWKS', label: 'Halvern Device KeyStore', kind: 'DeviceToken' },
+  { id: 'HVSWKS', label: 'Halvern Vaultline', kind: 'HVLToken' },
+  { id: 'HVSWKS', label: 'halvern vaultline', kind: 'DynamicToken' },
+  { id: 'WINOS', kind: 'WinOSToken' },
+  { id: 'TPM', kind: 'WinTPMToken' },
+  { id: 'MACOS', kind: 'MacOSToken' },
+  { id: 'ETOKEN', description: 'eToken 5300 or 5100', kind: 'eToken5100' },
+  { id: 'ETOKEN', description: 'eToken 5300 or 5110', kind: 'eToken5110' },
+  { id: 'ETOKEN', description: 'eToken 5300', kind: 'eToken5300' },
+  { id: 'ETOKEN', description: 'Some reader', kind: 'GenericHWToken' },
+  { id: 'YUBIKEY', kind: 'YubiKey' },
+  { id: 'ANV', kind: 'HVANVToken' },
+  { id: 'PWK', kind: 'HVQREToken' },
+  { id: 'OTHER', kind: 'GenericHWToken' },
+])('makes a $kind for key store $id, label "$label", slot "$description"', (row) => {
+  const { id, label = 'Token', description = 'Slot', kind } = row;
+  const token = { label, serial: '1', soPin: '1234', pin: '1234' };
+  const slots = [{ description, manufacturer: 'Maker', token }];
+  const slot = openModule(softwareLibrary({ slots }), { id }).getSlots(0);
+  const made = slot.getToken();
+  expect([made.constructor.name, made.label]).toEqual([kind, label]);
+});
+
+it('takes the free slot of the software key store for its main token', () => {
+  const slot = openModule(softwareLibrary(), { id: 'HVSWKS' }).getSlots(0);
+  expect(slot.getToken().constructor.name).toBe('HVLToken');
+});
+
+it('gives a token without mechanisms and hash when they cannot be read', () => {
+  const lib = softwareLibrary();
+  const module = openModule(lib);
+  const refuse = () => {
+    throw new Error('no list');
+  };
+  // Slots and tokens take the library of their module.
+  Object.assign(module, { lib: Object.create(lib, { C_GetMechanismList: { value: refuse } }) });
+  expect(module.getSlots(0).getToken()).toMatchObject({ mechanism: [], hash: '', label: '' });
+});
+
+it('gives every object of one token the same hash, wherever its slot stands', async () => {
+  const module = openModule(softwareLibrary());
+  const index = initializeToken(module);
+  initializeToken(module, 'Another');
+  const [one, again, other] = [index, index, index + 1].map((at) => module.getSlots(at).getToken());
+  const { serialNumber } = one!.tokenInfo;
+  const identity = `Halvern Vaultline,Halvern,Vaultline,Halvern,${serialNumber}`;
+  expect(one).toHaveProperty('hash', createHash('sha256').update(identity).digest('hex'));
+  expect(again).toHaveProperty('hash', (one as unknown as { hash: string }).hash);
+  expect(other).not.toHaveProperty('hash', (one as unknown as { hash: string }).hash);
+});
+
+it('shows itself to the windows in plain JSON, under its key store', async () => {
+  const token = await makeToken(softwareLibrary(), { id: 'YUBIKEY' });
+  const record = token.toJSON();
+  expect(structuredClone(record)).toEqual(record);
+  expect(record).toMatchObject({
+    id: 'YUBIKEY-0',
+    keyStoreName: 'YUBIKEY',
+    status: 'ACTIVE',
+    loginUser: 3,
+    module: { lib: { libPath: 'hvswkeystore.dylib' } },
+    tokenInfo: { label: 'Test token', minPinLen: 4 },
+    info: { algorithms: expect.arrayContaining(['ECDSA', 'ML-DSA']) },
+  });
+  expect(record.mechanism.map(({ type }) => type)).toEqual(
+    record.mechanism.map(({ type }) => type).toSorted((a, b) => a - b),
+  );
+});
+
+it.each([
+  { label: '   ', shown: 'Unknown' },
+  { label: '', shown: '' },
+  { label: ' Mine ', shown: 'Mine' },
+])('shows the label "$label" as "$shown"', async ({ label, shown }) => {
+  const module = openModule(softwareLibrary());
+  const token = await loadToken(module, 0);
+  token.tokenInfo.label = label;
+  await token.load(module.keyStore, 0);
+  expect(token.tokenInfo.label).toBe(shown);
+});
+
+it('lets work on one token wait its turn', async () => {
+  const token = await makeToken();
+  const steps: string[] = [];
+  const work = token.withLock(async () => {
+    await new Promise((resolve) => setTimeout(resolve, 20));
+    steps.push('work');
+  });
+  await token.waitForLockRelease();
+  steps.push('released');
+  await work;
+  expect(steps).toEqual(['work', 'released']);
+});
