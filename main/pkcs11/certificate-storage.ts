@@ -6,7 +6,7 @@ import { pemToDer } from '../pki/pem';
 import type { Crypto } from './crypto';
 import { CryptoCertificate, ParserError } from './crypto-certificate';
 import type { RequestedAlgorithm } from './crypto-key';
-import { logged } from './listing';
+import { logged } from './logged';
 import { Pkcs11Object } from './pkcs11-object';
 import { X509Certificate } from './x509-certificate';
 import { REQUEST_LABEL, X509CertificateRequest } from './x509-certificate-request';
@@ -139,20 +139,17 @@ export class CertificateStorage {
 /** The DER, and the kinds that it may be. */
 function readImport(format: string, data: string | BufferSource) {
   if (format === 'raw') {
-    if (data instanceof ArrayBuffer)
-      return { der: new Uint8Array(data), kinds: [X509Certificate, X509CertificateRequest] };
-    if (!ArrayBuffer.isView(data)) throw new TypeError('data: Is not type ArrayBuffer or ArrayBufferView');
-    return {
-      der: new Uint8Array(new Uint8Array(data.buffer, data.byteOffset, data.byteLength)),
-      kinds: [X509Certificate, X509CertificateRequest],
-    };
+    const isView = ArrayBuffer.isView(data);
+    if (!isView && !(data instanceof ArrayBuffer)) {
+      throw new TypeError('data: Is not type ArrayBuffer or ArrayBufferView');
+    }
+    const bytes = isView ? new Uint8Array(data.buffer, data.byteOffset, data.byteLength) : data;
+    return { der: new Uint8Array(bytes), kinds: [X509Certificate, X509CertificateRequest] };
   }
   if (format !== 'pem') throw new TypeError("format: Is invalid value. Must be 'raw', 'pem'");
   if (typeof data !== 'string') throw new TypeError('data: Is not type string');
-  const isPem = core.PemConverter.isPEM(data);
-  if (isPem && core.PemConverter.isCertificate(data))
-    return { der: pemToDer(data), kinds: [X509Certificate] };
-  if (isPem && core.PemConverter.isCertificateRequest(data))
-    return { der: pemToDer(data), kinds: [X509CertificateRequest] };
+  const label = core.PemConverter.isPEM(data) && core.PemConverter.getTagName(data).toUpperCase();
+  if (label === 'CERTIFICATE') return { der: pemToDer(data), kinds: [X509Certificate] };
+  if (label === 'CERTIFICATE REQUEST') return { der: pemToDer(data), kinds: [X509CertificateRequest] };
   throw new core.OperationError('data: Is not correct PEM data. Must be Certificate or Certificate Request');
 }

@@ -6,6 +6,7 @@ import { Pkcs11Error } from '../../platform/cryptoki/error';
 import type { KeyStore } from '../core/key-store';
 import { Logger } from '../core/logger';
 import type { BaseToken } from '../token/base-token';
+import { Assert } from './assert';
 import { CertificateStorage } from './certificate-storage';
 import { KeyStorage } from './key-storage';
 import type { Module } from './module';
@@ -50,7 +51,7 @@ export class Crypto extends core.Crypto {
 
   /** Throws while there is none. */
   get session(): SlotSession {
-    if (!this.openSession) throw new TypeError('PKCS#11 session is not initialized');
+    Assert.isSession(this.openSession);
     return this.openSession;
   }
 

@@ -7,7 +7,7 @@ import type { Crypto } from './crypto';
 import { CryptoKey, KEY_CLASSES } from './crypto-key';
 import { type AlgorithmArgument, defaultAlgorithm, prepareAlgorithm } from './key-algorithm';
 import { createCryptoKey } from './key-kinds';
-import { logged } from './listing';
+import { logged } from './logged';
 
 const log = Logger.getLogger('KeyStorage');
 

@@ -99,4 +99,9 @@ export class Module extends LibraryObject {
     log.debug(`load():KeyStoreName = ${keyStore.name}`);
     return [];
   }
+
+  /** Travels inside token records and log lines, so without the PIN that a key store entry may carry. */
+  toJSON() {
+    return { ...this, keyStore: { ...this.keyStore, pin: '' } };
+  }
 }
