@@ -29,7 +29,8 @@ export interface TokenRecord {
   keyStorePath: string;
   loginUser: UserType;
   library: string;
-  pinQuality?: PinQualityRecord;
+  /** Null for the stores of the operating system. */
+  pinQuality?: PinQualityRecord | null;
   pinPolicy?: PinPolicyRecord;
   keyStorePolicy: KeyStorePolicyRecord;
   /** Seconds; 0 for no timed session. */

@@ -101,7 +101,7 @@ export abstract class BaseToken extends HandleObject {
   cache = true;
   x509Cache = X509Cache.getInstance();
   tokenInfo: TokenInfo;
-  pinQuality?: PinQualityRecord;
+  pinQuality?: PinQualityRecord | null;
   pinPolicy?: PinPolicyRecord;
   keyStorePolicy = new KeyStorePolicy();
 
@@ -462,7 +462,8 @@ export abstract class BaseToken extends HandleObject {
       keyStorePolicy: this.keyStorePolicy,
       loginSessionValidity: this.loginSessionValidity,
     };
-    return JSON.parse(JSON.stringify(record));
+    // The module brings its key store along, and that may have a PIN from the settings.
+    return JSON.parse(JSON.stringify(record, (name, value) => (name === 'pin' ? undefined : value)));
   }
 
   isKeyAlgoSupported(keyType: string): boolean {

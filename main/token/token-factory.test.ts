@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import { expect, it } from 'vitest';
 import { initializeToken, loadToken, makeToken, openModule, softwareLibrary } from '../../testbed/tokens';
+import type { HVANVToken } from './kinds/hvanv-token';
 
 it.each([
   { id: 'HVSWKS', label: 'Halvern Device KeyStore', kind: 'DeviceToken' },
@@ -55,9 +56,10 @@ it('gives every object of one token the same hash, wherever its slot stands', as
 });
 
 it('shows itself to the windows in plain JSON, under its key store', async () => {
-  const token = await makeToken(softwareLibrary(), { id: 'YUBIKEY' });
+  const token = await makeToken(softwareLibrary(), { id: 'YUBIKEY', pin: 'configured' });
   const record = token.toJSON();
   expect(structuredClone(record)).toEqual(record);
+  expect(JSON.stringify(record)).not.toContain('configured');
   expect(record).toMatchObject({
     id: 'YUBIKEY-0',
     keyStoreName: 'YUBIKEY',
@@ -95,4 +97,9 @@ it('lets work on one token wait its turn', async () => {
   steps.push('released');
   await work;
   expect(steps).toEqual(['work', 'released']);
+});
+
+it("reports the cloud key service's tool as failed where it is missing", async () => {
+  const token = (await makeToken(softwareLibrary(), { id: 'ANV' })) as HVANVToken;
+  expect(await token.version()).toMatchObject({ success: false, error: expect.stringMatching(/./) });
 });

@@ -27,7 +27,7 @@ export async function open(token: BaseToken, rw: boolean): Promise<Result> {
 /** Closes the library too, for every token that it serves. */
 export async function close(token: BaseToken): Promise<Result> {
   try {
-    if (!token.crypto?.initialized || !token.crypto.session) return failed('');
+    if (!token.crypto?.initialized) return failed('');
     token.crypto.close();
     forgetLogin(token);
     return succeeded();
