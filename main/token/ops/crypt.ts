@@ -1,22 +1,85 @@
 import type { DataResult } from '../../../common/token-results';
+import { MechanismEnum, RsaMgf } from '../../../platform/cryptoki/constants';
+import type { MechanismType } from '../../../platform/cryptoki/mechanism-record';
+import { Logger } from '../../core/logger';
+import { t } from '../../locales';
+import type { Crypto } from '../../pkcs11/crypto';
+import { RsaOaepParams } from '../../pkcs11/params';
+import type { Certificate } from '../../pki/certificate';
 import type { BaseToken } from '../base-token';
+import { findKeyObject, requireLogin, runLocked } from './locked-work';
+import { confirmPin, isInSignatureSlot } from './yubikey-slots';
+
+const log = Logger.getLogger('BaseToken');
+
+const OAEP = 'RSAES-OAEP';
+
+const OAEP_PARAMS = new Map([
+  ['SHA1', new RsaOaepParams(MechanismEnum.SHA1, RsaMgf.MGF1_SHA1)],
+  ['SHA256', new RsaOaepParams(MechanismEnum.SHA256, RsaMgf.MGF1_SHA256)],
+  ['SHA384', new RsaOaepParams(MechanismEnum.SHA384, RsaMgf.MGF1_SHA384)],
+  ['SHA512', new RsaOaepParams(MechanismEnum.SHA512, RsaMgf.MGF1_SHA512)],
+]);
 
 export async function encrypt(
-  _token: BaseToken,
-  _certId: string,
-  _paddingType: string,
-  _hashAlgo: string,
-  _datab64: string,
+  token: BaseToken,
+  certId: string,
+  paddingType: string,
+  hashAlgo: string,
+  datab64: string,
 ): Promise<DataResult> {
-  throw new Error('not built yet');
+  const request = { certId, paddingType, hashAlgo, datab64 };
+  return crypt(token, 'encrypt', request, async (data, crypto, certificate) => {
+    const key = await findKeyObject(token, crypto, 'public', certificate);
+    const mechanism = chooseMechanism(paddingType, hashAlgo, 'encipher');
+    return crypto.session.createCipher(mechanism, key).once(data);
+  });
 }
 
 export async function decrypt(
-  _token: BaseToken,
-  _certId: string,
-  _paddingType: string,
-  _hashAlgo: string,
-  _datab64: string,
+  token: BaseToken,
+  certId: string,
+  paddingType: string,
+  hashAlgo: string,
+  datab64: string,
 ): Promise<DataResult> {
-  throw new Error('not built yet');
+  const request = { certId, paddingType, hashAlgo, datab64 };
+  return crypt(token, 'decrypt', request, async (data, crypto, certificate) => {
+    await requireLogin(token, 'decrypt');
+    const key = await findKeyObject(token, crypto, 'private', certificate);
+    const { session, slot } = crypto;
+    const decipher = session.createDecipher(chooseMechanism(paddingType, hashAlgo, 'decipher'), key);
+    if (isInSignatureSlot(slot, certId)) await confirmPin(session, decipher);
+    return decipher.once(data);
+  });
+}
+
+/** Throws only for OAEP without a hash. */
+async function crypt(
+  token: BaseToken,
+  method: string,
+  request: { certId: string; paddingType: string; hashAlgo: string; datab64: string },
+  work: (data: Buffer, crypto: Crypto, certificate: Certificate) => Promise<Buffer>,
+): Promise<DataResult> {
+  const { certId, paddingType, hashAlgo, datab64 } = request;
+  log.info(`${method}():certId = ${certId}, paddingType = ${paddingType}, hashAlgo = ${hashAlgo}`);
+  if (paddingType === OAEP && !hashAlgo) throw new Error(`Hash algorithm is required for ${OAEP}`);
+  const failed = (error: string) => ({ success: false, error, datab64: '' });
+  const certificate = token.certificates.get(certId);
+  if (!certificate) return failed(t('error.cert-not-exist'));
+  const { crypto } = token;
+  if (!crypto) return failed('Failed to find crypto');
+
+  const { value, error } = await runLocked(token, method, () =>
+    // Decoded before any operation starts: an error in between would leave it open.
+    work(Buffer.from(datab64, 'base64'), crypto, certificate),
+  );
+  return value ? { success: true, error: '', datab64: value.toString('base64') } : failed(error);
+}
+
+function chooseMechanism(paddingType: string, hashAlgo: string, operation: string): MechanismType {
+  if (paddingType !== OAEP) return MechanismEnum.RSA_PKCS;
+  const params = OAEP_PARAMS.get(hashAlgo.toUpperCase());
+  if (!params) throw new Error(`:Failed to create ${operation} object`);
+  return { name: MechanismEnum.RSA_PKCS_OAEP, params };
 }

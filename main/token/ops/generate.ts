@@ -1,27 +1,59 @@
+import { KeyTypeStr } from '../../../common/enums';
 import type { CsrResult, GenerateOptions } from '../../../common/token-results';
+import { CSRGenerator } from '../../certops/csr/csr-generator';
+import { Logger } from '../../core/logger';
+import { getSignMechanismByName } from '../../pki/signature-algorithms';
 import type { BaseToken } from '../base-token';
+import { KEY_KINDS, KeyGenerator } from './key-generator';
+import { requireLogin, runLocked } from './locked-work';
 
+const log = Logger.getLogger('BaseToken');
+
+/** A new key pair on the token, and the certificate request for it. */
 export async function generate(
-  _token: BaseToken,
-  _format: string,
-  _keyType: string,
-  _keySize: string | number,
-  _sigAlgo: string,
-  _extractable: boolean,
-  _options?: GenerateOptions,
+  token: BaseToken,
+  format: string,
+  keyType: string,
+  keySize: string | number,
+  sigAlgo: string,
+  extractable: boolean,
+  options: GenerateOptions = {},
 ): Promise<CsrResult> {
-  throw new Error('not built yet');
+  const { keyId, slot, strongKeyProtection } = options;
+  const shown = { format, keyType, keySize, sigAlgo, extractable, keyId, slot, strongKeyProtection };
+  log.info(`generate():${JSON.stringify(shown)}`);
+  const { crypto } = token;
+  if (!crypto) return { success: false, error: 'Crypto is not found', csr: '' };
+
+  const size = String(keySize);
+  const { value: csr = '', error } = await runLocked(token, 'generate', async () => {
+    await requireLogin(token, 'generate');
+    const isHW = token.keyStoreType === 'HWToken';
+    const keys = await KeyGenerator.generate(crypto, keyType, size, extractable, isHW, options);
+    return CSRGenerator.generate(crypto, keyType, keys, sigAlgo, size, isHW, options);
+  });
+  return { success: csr !== '', error, csr };
 }
 
 /** The CKM_ number; throws for an unknown key type. */
-export function getTargetKeyGenMechanism(_type: string): number {
-  throw new Error('not built yet');
+export function getTargetKeyGenMechanism(type: string): number {
+  const kind = KEY_KINDS.get(type);
+  if (!kind) throw new Error(`Unsupported type=${type}`);
+  return kind.mechanism;
 }
 
-export function isKeyAlgoSupported(_token: BaseToken, _keyType: string): boolean {
-  throw new Error('not built yet');
+export function isKeyAlgoSupported(token: BaseToken, keyType: string): boolean {
+  if (!keyType) return false;
+  const algorithms = token.info?.algorithms;
+  if (!algorithms) log.debug('isKeyAlgoSupported():Token algorithms are not defined');
+  const isMatch = (name: string) =>
+    name === keyType || (keyType === KeyTypeStr.RSA && name.includes(KeyTypeStr.RSA));
+  return algorithms?.some(isMatch) ?? false;
 }
 
-export function isSignAlgoSupported(_token: BaseToken, _signAlgo: string): boolean {
-  throw new Error('not built yet');
+/** Throws for a name that no algorithm has. */
+export function isSignAlgoSupported(token: BaseToken, signAlgo: string): boolean {
+  if (!signAlgo) return false;
+  const wanted = getSignMechanismByName(signAlgo);
+  return token.mechanism.some((mechanism) => mechanism.type === wanted);
 }

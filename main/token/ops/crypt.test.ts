@@ -1,0 +1,108 @@
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from 'vitest';
+import { KeyTypeStr, UserType } from '../../../common/enums';
+import { makeToken, PIN, softHsm, softwareLibrary, typePins } from '../../../testbed/tokens';
+import { Logger } from '../../core/logger';
+import type { BaseToken } from '../base-token';
+import { type CertifiedKey, makeCertifiedKey, makeYubiKey, openssl, writeFile } from './keys.fixture';
+
+const PLAIN = Buffer.from('the key of a bundle');
+const datab64 = PLAIN.toString('base64');
+const succeeded = { success: true, error: '', datab64 };
+const failed = (error: string) => ({ success: false, error, datab64: '' });
+
+let lines: string[] = [];
+beforeEach(() => {
+  lines = [];
+  Logger.getInstance().setTarget({ level: 'silly', write: (_level, _name, line) => lines.push(line) });
+  typePins(PIN);
+});
+afterEach(() => {
+  const text = lines.join('\n');
+  for (const secret of [PIN, datab64, PLAIN.toString(), PLAIN.toString('hex')])
+    expect(text).not.toContain(secret);
+});
+
+const oaep = (hash: string) => ['rsa_padding_mode:oaep', `rsa_oaep_md:${hash}`, `rsa_mgf1_md:${hash}`];
+
+describe.each([
+  {
+    name: 'the software key store',
+    load: () => softwareLibrary(),
+    hashes: ['SHA1', 'sha256', 'SHA384', 'SHA512'],
+  },
+  { name: 'SoftHSM', load: softHsm, hashes: ['SHA1'] },
+])('On a token of $name', ({ load, hashes }) => {
+  let token: BaseToken;
+  let key: CertifiedKey;
+
+  beforeAll(async () => {
+    token = await makeToken(load());
+    key = await makeCertifiedKey(token, KeyTypeStr.RSA, '2048');
+  });
+  afterAll(() => token.module?.finalize());
+
+  it.each([
+    { paddingType: 'RSAES-PKCS1-v1_5', hashAlgo: '', options: ['rsa_padding_mode:pkcs1'] },
+    ...hashes.map((hashAlgo) => ({ paddingType: 'RSAES-OAEP', hashAlgo, options: oaep(hashAlgo) })),
+  ])('reads what openssl and the token itself encrypt with $paddingType $hashAlgo', async (scheme) => {
+    const { paddingType, hashAlgo, options } = scheme;
+    const parameters = options.flatMap((option) => ['-pkeyopt', option]);
+    const files = ['-inkey', key.publicKey, '-in', writeFile(PLAIN)];
+    const foreign = openssl('pkeyutl', '-encrypt', '-pubin', ...files, ...parameters).toString('base64');
+    expect(await token.decrypt(key.certId, paddingType, hashAlgo, foreign)).toEqual(succeeded);
+
+    const own = await token.encrypt(key.certId, paddingType, hashAlgo, datab64);
+    expect(own).toMatchObject({ success: true, error: '' });
+    expect(Buffer.from(own.datab64, 'base64')).toHaveLength(256);
+    expect(await token.decrypt(key.certId, paddingType, hashAlgo, own.datab64)).toEqual(succeeded);
+  });
+
+  it('works after requests that broke off', async () => {
+    await token.logout();
+    typePins('wrong');
+    const { datab64: secret } = await token.encrypt(key.certId, 'RSAES-PKCS1-v1_5', '', datab64);
+    const request = [key.certId, 'RSAES-PKCS1-v1_5', ''] as const;
+    expect(await token.decrypt(...request, secret)).toEqual(failed('User canceled the login operation.'));
+    typePins(PIN);
+    const noData = undefined as unknown as string;
+    expect((await token.encrypt(...request, noData)).success).toBe(false);
+    expect((await token.decrypt(...request, noData)).success).toBe(false);
+    expect((await token.decrypt(...request, datab64)).success).toBe(false);
+    const tooLong = Buffer.alloc(250).toString('base64');
+    expect((await token.encrypt(...request, tooLong)).success).toBe(false);
+    expect((await token.encrypt(...request, datab64)).success).toBe(true);
+    expect(await token.decrypt(...request, secret)).toEqual(succeeded);
+  });
+});
+
+it('refuses what it cannot do, before it asks for a PIN where the request itself is wrong', async () => {
+  const token = await makeToken();
+  const { certId } = await makeCertifiedKey(token, KeyTypeStr.RSA, '2048');
+  const asked = typePins(PIN);
+  for (const method of ['encrypt', 'decrypt'] as const) {
+    await expect(token[method](certId, 'RSAES-OAEP', '', datab64)).rejects.toThrow(
+      'Hash algorithm is required for RSAES-OAEP',
+    );
+    const unknown = failed('Certificate does not exist on token.');
+    expect(await token[method]('x509-01-ff', 'RSAES-OAEP', 'SHA1', datab64)).toEqual(unknown);
+  }
+  expect(asked.userTypes).toEqual([]);
+  const request = [certId, 'RSAES-OAEP', 'SHA224', datab64] as const;
+  expect(await token.encrypt(...request)).toEqual(failed(':Failed to create encipher object'));
+  expect(await token.decrypt(...request)).toEqual(failed(':Failed to create decipher object'));
+  token.release();
+  expect(await token.encrypt(...request)).toEqual(failed('Failed to find crypto'));
+});
+
+it('decrypts with the signature slot of a YubiKey only after the PIN', async () => {
+  const token = await makeYubiKey();
+  const { certId } = await makeCertifiedKey(token, KeyTypeStr.RSA, '2048', '02');
+  await token.login(UserType.USER, PIN);
+  const { datab64: secret } = await token.encrypt(certId, 'RSAES-OAEP', 'SHA256', datab64);
+  typePins('wrong');
+  const request = [certId, 'RSAES-OAEP', 'SHA256', secret] as const;
+  expect(await token.decrypt(...request)).toEqual(failed('User canceled the login operation.'));
+  const asked = typePins(PIN);
+  expect(await token.decrypt(...request)).toEqual(succeeded);
+  expect(asked.userTypes).toEqual([UserType.CONTEXT_SPECIFIC]);
+});

@@ -1,0 +1,119 @@
+import { randomBytes } from 'node:crypto';
+import { KeyTypeStr } from '../../../common/enums';
+import type { GenerateOptions } from '../../../common/token-results';
+import { MechanismEnum } from '../../../platform/cryptoki/constants';
+import type { Session } from '../../../platform/cryptoki/session';
+import type { AttributeTemplate } from '../../../platform/cryptoki/template';
+import { Logger } from '../../core/logger';
+import { Misc } from '../../core/misc';
+import type { Crypto } from '../../pkcs11/crypto';
+import { ECDSA } from '../../pkcs11/keys/ecdsa';
+import { MLDSA } from '../../pkcs11/keys/ml-dsa';
+import { RSA } from '../../pkcs11/keys/rsa';
+import { SLHDSA } from '../../pkcs11/keys/slh-dsa';
+import { yubiKeyObjectId } from './yubikey-slots';
+
+const log = Logger.getLogger('KeyGenerator');
+
+const KEY_ID_BYTES = 32;
+
+export type KeyPairObjects = ReturnType<Session['generateKeyPair']>;
+
+interface Templates {
+  pubTemplate: AttributeTemplate;
+  prvTemplate: AttributeTemplate;
+}
+
+interface KeyKind {
+  mechanism: MechanismEnum;
+  getTemplates(keyId: string, keySize: string): Templates;
+}
+
+/** The kinds of keys that the program makes, by `KeyTypeStr`. */
+export const KEY_KINDS: ReadonlyMap<string, KeyKind> = new Map([
+  [
+    KeyTypeStr.RSA,
+    { mechanism: MechanismEnum.RSA_PKCS_KEY_PAIR_GEN, getTemplates: RSA.getTemplateForKeyGen },
+  ],
+  [KeyTypeStr.ECDSA, { mechanism: MechanismEnum.EC_KEY_PAIR_GEN, getTemplates: ECDSA.getTemplateForKeyGen }],
+  [
+    KeyTypeStr.ML_DSA,
+    { mechanism: MechanismEnum.ML_DSA_KEY_PAIR_GEN, getTemplates: MLDSA.getTemplateForKeyGen },
+  ],
+  [
+    KeyTypeStr.SLH_DSA,
+    { mechanism: MechanismEnum.SLH_DSA_KEY_PAIR_GEN, getTemplates: SLHDSA.getTemplateForKeyGen },
+  ],
+]);
+
+export class KeyGenerator {
+  /** A new key pair that stays on the token. */
+  static async generate(
+    container: Crypto,
+    keyType: string,
+    keySize: string,
+    extractable: boolean,
+    isHW: boolean,
+    options: GenerateOptions = {},
+  ): Promise<KeyPairObjects> {
+    log.debug(`generate():keyType = ${keyType}, keySize = ${keySize}, isHW = ${isHW}`);
+    try {
+      const kind = KEY_KINDS.get(keyType);
+      if (!kind) throw new Error(`Unknown KeyType=${keyType}`);
+      const keyId = options.keyId || randomBytes(KEY_ID_BYTES).toString('hex');
+      const templates = kind.getTemplates(keyId, keySize);
+      const { pubTemplate, prvTemplate } = isHW
+        ? forHardware(templates, container, keyType, options.slot)
+        : forSoftware(templates, container.token.label, extractable, options.strongKeyProtection ?? false);
+      log.debug(`generate():public = ${toText(pubTemplate)}, private = ${toText(prvTemplate)}`);
+      const pair = container.session.generateKeyPair(kind.mechanism, pubTemplate, prvTemplate);
+      log.debug(`generate():keys = ${JSON.stringify(pair)}`);
+      return pair;
+    } catch (error) {
+      log.error(`generate():Caught Exception = ${error}`);
+      throw error;
+    }
+  }
+}
+
+/** Only the stores of the program and of the system let the caller say whether the key may leave them. */
+function forSoftware(
+  { pubTemplate, prvTemplate }: Templates,
+  label: string,
+  extractable: boolean,
+  strongKeyProtection: boolean,
+): Templates {
+  const added: AttributeTemplate = {};
+  if (label === 'Halvern Vaultline' && (Misc.isMac() || Misc.isWin())) {
+    added.extractable = extractable;
+    if (extractable) added.sensitive = false;
+  } else if (label === 'MacOS Crypto' && Misc.isMac()) {
+    added.extractable = extractable;
+  } else if (label === 'Windows CryptoAPI' && Misc.isWin()) {
+    added.extractable = extractable;
+    added.alwaysAuth = strongKeyProtection;
+  }
+  return { pubTemplate, prvTemplate: { ...prvTemplate, ...added } };
+}
+
+function forHardware(
+  { pubTemplate, prvTemplate }: Templates,
+  container: Crypto,
+  keyType: string,
+  slot: string | undefined,
+): Templates {
+  if (container.slot.slotDescription.includes('YubiKey')) {
+    if (!slot) throw new Error('Slot Option is required for YubiKey');
+    const id = yubiKeyObjectId(slot);
+    return { pubTemplate: { ...pubTemplate, id }, prvTemplate: { ...prvTemplate, id } };
+  }
+  // Post-quantum signature keys can't wrap.
+  if (keyType === KeyTypeStr.ML_DSA || keyType === KeyTypeStr.SLH_DSA) return { pubTemplate, prvTemplate };
+  return { pubTemplate: { ...pubTemplate, wrap: true }, prvTemplate: { ...prvTemplate, unwrap: true } };
+}
+
+function toText(template: AttributeTemplate): string {
+  return JSON.stringify(template, (_name, value) =>
+    value instanceof Uint8Array ? Buffer.from(value).toString('hex') : value,
+  );
+}

@@ -1,0 +1,90 @@
+import { execFileSync } from 'node:child_process';
+import { mkdtempSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { type KeyTypeStr, UserType } from '../../../common/enums';
+import type { TokenObject } from '../../../platform/cryptoki/token-object';
+import { loadToken, openModule, PIN, SO_PIN, softwareLibrary } from '../../../testbed/tokens';
+import { CSRGenerator } from '../../certops/csr/csr-generator';
+import { toDer } from '../../pkcs11/keys/der';
+import { Key } from '../../pkcs11/keys/key';
+import { Certificate } from '../../pki/certificate';
+import type { BaseToken } from '../base-token';
+import { pinPad, setPinPad } from '../pin-pad';
+import { KeyGenerator } from './key-generator';
+
+export interface CertifiedKey {
+  /** As `sign` and the others take it. */
+  certId: string;
+  /** Path of a PEM file. */
+  publicKey: string;
+  /** The DER of the SubjectPublicKeyInfo. */
+  spki: Uint8Array<ArrayBuffer>;
+  objects: { publicKey: TokenObject; privateKey: TokenObject };
+}
+
+/** A new key pair, and a certificate record that it belongs to. The user is logged out again. */
+export async function makeCertifiedKey(
+  token: BaseToken,
+  keyType: KeyTypeStr,
+  keySize: string,
+  keyId = 'c0ffee',
+): Promise<CertifiedKey> {
+  const crypto = token.crypto!;
+  await token.login(UserType.USER, PIN);
+  const objects = await KeyGenerator.generate(crypto, keyType, keySize, false, false, { keyId });
+  const spki = toDer(CSRGenerator.generateSPKI(keyType, objects.publicKey, keyType, keySize)!.toSchema());
+  await token.logout();
+
+  const certId = `x509-0000000000000001-${keyId}`;
+  token.certificates.set(certId, Object.assign(new Certificate(), { id: certId, mid: keyId }));
+  token.findKeyByCert = async (type, certificate) => {
+    const id = (await crypto.keyStorage.keys()).find(
+      (name) => name.startsWith(type) && name.endsWith(`-${certificate.mid}`),
+    );
+    return id ? Key.parse(0, id, '', await crypto.keyStorage.getItem(id)) : undefined;
+  };
+  const publicKey = writeFile(
+    `-----BEGIN PUBLIC KEY-----\n${Buffer.from(spki).toString('base64')}\n-----END PUBLIC KEY-----\n`,
+  );
+  return { certId, publicKey, spki, objects };
+}
+
+export const SIGNATURE_SLOT_MESSAGE = 'Slot "Digital Signature" requires re-verification of the PIN.';
+
+/** A device that asks for the PIN before each use of the key with the CKA_ID 02. */
+export async function makeYubiKey(): Promise<BaseToken> {
+  const token = { label: 'YubiKey PIV', serial: '12345678', soPin: SO_PIN, pin: PIN };
+  const slots = [{ description: 'Yubico YubiKey CCID', manufacturer: 'Yubico', token }];
+  return loadToken(openModule(softwareLibrary({ slots, alwaysAuthenticate: ['02'] })), 0);
+}
+
+/** The line that each PIN window shows from now on, and the one that waits for the next. */
+export function watchPinWindow(): { shown: string[]; next: string } {
+  const window = { shown: [] as string[], next: '' };
+  const { loginPinPad } = pinPad();
+  setPinPad({
+    loginPinPad(...request) {
+      window.shown.push(window.next);
+      return loginPinPad(...request);
+    },
+    setInfoMsg: (text) => {
+      window.next = text;
+    },
+    clearInfoMsg: () => {
+      window.next = '';
+    },
+  });
+  return window;
+}
+
+export function writeFile(content: string | Uint8Array): string {
+  const path = join(mkdtempSync(join(homedir(), 'file-')), 'content');
+  writeFileSync(path, content);
+  return path;
+}
+
+/** What openssl writes; throws when it refuses. */
+export function openssl(...args: string[]): Buffer {
+  return execFileSync('openssl', args, { stdio: 'pipe' });
+}

@@ -1,0 +1,49 @@
+import type { TokenObject } from '../../../platform/cryptoki/token-object';
+import { Logger } from '../../core/logger';
+import { Misc } from '../../core/misc';
+import { t } from '../../locales';
+import type { Crypto } from '../../pkcs11/crypto';
+import type { Certificate } from '../../pki/certificate';
+import type { BaseToken } from '../base-token';
+
+const log = Logger.getLogger('BaseToken');
+
+/** What came of the work, or the text to show. */
+export type Outcome<T> = { value: T; error: '' } | { value?: undefined; error: string };
+
+/** Works alone on the token. Never throws. `method` appears in the log. */
+export async function runLocked<T>(
+  token: BaseToken,
+  method: string,
+  work: () => Promise<T>,
+): Promise<Outcome<T>> {
+  const start = performance.now();
+  let outcome: Outcome<T>;
+  try {
+    outcome = { value: await token.withLock(work), error: '' };
+  } catch (error) {
+    log.error(`${method}():Caught Exception = ${error}`);
+    outcome = { error: Misc.getErrMsg(error) };
+  }
+  // Without the value: it may be a secret.
+  const elapsed = (performance.now() - start).toFixed(2);
+  log.info(`${method}():error = ${JSON.stringify(outcome.error)}, elapsed = ${elapsed} (ms)`);
+  return outcome;
+}
+
+/** Makes sure that the user is logged in. */
+export async function requireLogin(token: BaseToken, method: string): Promise<void> {
+  const result = await token.loginByPinPad(method);
+  if (!result.success) throw new Error(result.error);
+}
+
+export async function findKeyObject(
+  token: BaseToken,
+  crypto: Crypto,
+  type: 'private' | 'public',
+  certificate: Certificate,
+): Promise<TokenObject> {
+  const key = await token.findKeyByCert(type, certificate);
+  if (!key) throw new Error(t(`error.${type}-key-not-found`));
+  return (await crypto.keyStorage.getItem(key.id)).key;
+}
