@@ -76,6 +76,8 @@ export async function openBrowserPage(root: string, path = '/'): Promise<Browser
         .defaultBrowserContext()
         .overridePermissions(origin, ['clipboard-read', 'clipboard-write', 'clipboard-sanitized-write']);
       const page = await browser.newPage();
+      // Nothing that a test would have to wait for.
+      await page.emulateMediaFeatures([{ name: 'prefers-reduced-motion', value: 'reduce' }]);
       await page.goto(origin + path);
       return { page, origin, close };
     } catch (error) {

@@ -65,6 +65,8 @@ export const antdTheme: ThemeConfig = {
   hashed: false,
   token: {
     colorPrimary: color.blue,
+    colorPrimaryBorder: color.blue,
+    lineWidthFocus: 2,
     colorLink: color.blue,
     colorInfo: color.blue,
     colorSuccess: color.green,

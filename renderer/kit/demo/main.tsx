@@ -1,5 +1,5 @@
 import dayjs from 'dayjs';
-import { type ComponentType, StrictMode } from 'react';
+import { type ComponentType, StrictMode, useState } from 'react';
 import { createRoot } from 'react-dom/client';
 import { kitLanguages, LANGUAGE_ENTRY } from '../i18n';
 import '../index';
@@ -30,9 +30,13 @@ const groups = Object.entries(files).map(([path, group]) => ({ name: path.slice(
 const chosen = query.get('group');
 
 function Demo() {
+  const [attempt, setAttempt] = useState(0);
   return (
     <main className="demo">
       <nav className="demo-links" aria-label="Demo">
+        <button type="button" id="reset" onClick={() => setAttempt(attempt + 1)}>
+          reset
+        </button>
         <a href="?">all</a>
         {groups.map(({ name }) => (
           <a key={name} href={`?group=${name}`}>
@@ -48,7 +52,7 @@ function Demo() {
       {groups
         .filter(({ name }) => !chosen || name === chosen)
         .map(({ name, title, default: Content }) => (
-          <section key={name} className="demo-group">
+          <section key={`${name} ${attempt}`} className="demo-group">
             <h2>{title}</h2>
             <Content />
           </section>

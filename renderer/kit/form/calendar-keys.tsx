@@ -95,5 +95,8 @@ export function useCalendarKeys() {
       {panel}
     </div>
   );
-  return { onFieldKeyDown, panelRender };
+  const onOpenChange = (isOpen: boolean) => {
+    if (!isOpen && panelRef.current?.contains(document.activeElement)) fieldRef.current?.focus();
+  };
+  return { onFieldKeyDown, onOpenChange, panelRender };
 }

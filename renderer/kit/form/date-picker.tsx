@@ -35,9 +35,14 @@ export interface DateRangePickerProps extends Omit<AntdRangePickerProps, 'value'
 
 const FIELD_FORMAT = 'DD-MMM-YYYY';
 
+interface GivenSettings {
+  showTime?: unknown;
+  onOpenChange?(isOpen: boolean): void;
+}
+
 /** What both pickers set, unless the caller says otherwise. */
-function usePickerSettings(buttonName: string, showTime: unknown) {
-  const { onFieldKeyDown, panelRender } = useCalendarKeys();
+function usePickerSettings(buttonName: string, { showTime, onOpenChange }: GivenSettings) {
+  const { onFieldKeyDown, panelRender, ...calendar } = useCalendarKeys();
   const locale = locales[resolvedLanguage];
   return {
     picker: 'date' as const,
@@ -61,6 +66,10 @@ function usePickerSettings(buttonName: string, showTime: unknown) {
     locale: showTime ? { ...locale, lang: { ...locale.lang, ok: 'Apply' } } : locale,
     onKeyDown: onFieldKeyDown,
     panelRender,
+    onOpenChange: (isOpen: boolean) => {
+      calendar.onOpenChange(isOpen);
+      onOpenChange?.(isOpen);
+    },
   };
 }
 
@@ -68,7 +77,7 @@ export function DatePicker({ label, help, validate, className, value, ...rest }:
   const buttonName = value
     ? `${t('datePicker.chooseDateMessage', 'Choose date, the selected date is')} ${formatDate(value, 'MMM Do YYYY')}`
     : t('datePicker.chooseDate', 'Choose date');
-  const settings = usePickerSettings(buttonName, rest.showTime);
+  const settings = usePickerSettings(buttonName, rest);
   return (
     <ThemeProvider>
       <FormFieldContainer label={label} help={help} error={validate?.()}>
@@ -77,6 +86,7 @@ export function DatePicker({ label, help, validate, className, value, ...rest }:
           className={classNames('kit-picker kit-size-s', value && 'kit-picker-filled', className)}
           value={value}
           {...rest}
+          onOpenChange={settings.onOpenChange}
         />
       </FormFieldContainer>
     </ThemeProvider>
@@ -90,7 +100,7 @@ function readDate(date: DateRange[number]): Dayjs | null {
 }
 
 export function DateRangePicker({ label, help, validate, className, value, ...rest }: DateRangePickerProps) {
-  const settings = usePickerSettings(t('datePicker.chooseDate', 'Choose date'), rest.showTime);
+  const settings = usePickerSettings(t('datePicker.chooseDate', 'Choose date'), rest);
   const dates = value && ([readDate(value[0]), readDate(value[1])] as [Dayjs | null, Dayjs | null]);
   const isFilled = Boolean(dates?.[0] && dates[1]);
   return (
@@ -102,6 +112,7 @@ export function DateRangePicker({ label, help, validate, className, value, ...re
           className={classNames('kit-picker kit-size-m', isFilled && 'kit-picker-filled', className)}
           value={dates}
           {...rest}
+          onOpenChange={settings.onOpenChange}
         />
       </FormFieldContainer>
     </ThemeProvider>

@@ -1,16 +1,5 @@
-import dayjs, { type Dayjs } from 'dayjs';
 import { useState } from 'react';
-import {
-  Checkbox,
-  DatePicker,
-  type DateRange,
-  DateRangePicker,
-  Form,
-  FormGroup,
-  Input,
-  Select,
-  SubmitButton,
-} from '../../index';
+import { Checkbox, Form, FormGroup, Input, Select, SubmitButton } from '../../index';
 import { say } from '../say';
 
 export const title = 'Fields';
@@ -100,31 +89,6 @@ function Choices() {
   );
 }
 
-function Dates() {
-  const [date, setDate] = useState<Dayjs | null>(dayjs('2024-03-15'));
-  const [range, setRange] = useState<DateRange | null>(['2024-03-01', '2024-03-31']);
-  const from = say('From', 'Ab', '開始日');
-  return (
-    <div className="demo-row">
-      <DatePicker id="date" label={from} value={date} onChange={setDate} />
-      <DatePicker
-        label={from}
-        value={null}
-        placeholder="—"
-        validate={() => say('Choose a date', 'Datum wählen', '日付を選択')}
-      />
-      <DatePicker label={from} value={date} disabled />
-      <DatePicker id="time" label={from} showTime />
-      <DateRangePicker
-        id="range"
-        label={say('Validity', 'Gültigkeit', '有効期間')}
-        value={range}
-        onChange={setRange}
-      />
-    </div>
-  );
-}
-
 function Kinds() {
   const [text, setText] = useState('Kim');
   const [phone, setPhone] = useState<string>();
@@ -179,7 +143,6 @@ export default function Fields() {
     <>
       <SignIn />
       <Choices />
-      <Dates />
       <Kinds />
     </>
   );
