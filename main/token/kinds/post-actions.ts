@@ -1,0 +1,31 @@
+import type { Result } from '../../../common/result';
+import { USER_HOME } from '../../core/context-utils';
+import { Logger } from '../../core/logger';
+import { Misc } from '../../core/misc';
+import { ShellExec } from '../../core/shell-exec';
+
+const log = Logger.getLogger('HVLToken');
+
+/** Has the operating system look anew at what the software key store holds. */
+export async function postActions(): Promise<Result> {
+  const result = await synchronize().catch((error) => ({ success: false, error: Misc.getErrMsg(error) }));
+  log.info(`postActions():Execute post actions with result=${JSON.stringify(result)}`);
+  return result;
+}
+
+async function synchronize(): Promise<Result> {
+  const shell = ShellExec.getInstance();
+  if (Misc.isWin()) {
+    // Listing the providers loads the key store's own, and that one synchronises.
+    const { success, error } = await shell.runCmd('certutil -csplist', { lockName: 'hvlproviderSync' });
+    return { success, error };
+  }
+  if (Misc.isMac()) {
+    const program = `${USER_HOME}/Applications/HVLToken.app/Contents/MacOS/HVLToken`;
+    shell.runCmd([program, 'sync'], { lockName: 'hvltokenSync' }).catch((error) => {
+      log.error(`postActions():Caught Exception = ${error}`);
+    });
+    return { success: true, error: '' };
+  }
+  return { success: false, error: '' };
+}
