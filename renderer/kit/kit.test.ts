@@ -198,6 +198,12 @@ describe('display controls', () => {
     await page.focus('.kit-card-small');
     await press('Enter');
     expect(await text('#card-clicks')).toBe('1');
+    const card = await page.accessibility.snapshot({ root: (await page.$('.kit-card-small'))! });
+    expect(card).toMatchObject({
+      role: 'link',
+      name: 'Card action',
+      description: 'Software key store Valid',
+    });
     expect(await attribute('.kit-card-large', 'tabindex')).toBeNull();
   });
 

@@ -18,7 +18,7 @@ function contrast(one: Color, other: Color): number {
 
 // The ratios of WCAG 2.2: 4.5 for texts, 3 for the borders by which a field is found.
 it.each<[front: Color, backs: Color[], ratio: number]>([
-  ['ink', ['surface', 'ground', 'hover', 'disabled', 'blue-pale', 'red-pale'], 4.5],
+  ['ink', ['surface', 'ground', 'hover', 'disabled', 'blue-soft', 'red-pale'], 4.5],
   ['ink-soft', ['surface', 'ground', 'hover'], 4.5],
   ['ink-disabled', ['surface', 'disabled'], 4.5],
   ['surface', ['blue', 'blue-dark', 'green', 'green-dark', 'red', 'red-dark', 'shade'], 4.5],

@@ -33,13 +33,14 @@ export function Card({ header, content, children, size, onClick, className }: Ca
   };
   return (
     <div
-      id={id}
       className={classNames('kit-card', `kit-card-${lastSize}`, onClick && 'kit-card-clickable', className)}
       {...link}
     >
-      {header}
-      {content}
-      {children}
+      <div id={id} className="kit-card-content">
+        {header}
+        {content}
+        {children}
+      </div>
     </div>
   );
 }

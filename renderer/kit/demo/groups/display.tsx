@@ -34,6 +34,13 @@ const states: Record<TagType, string> = {
   [TagType.DANGER]: say('Revoked', 'Widerrufen', '失効'),
 };
 
+const renew = (
+  <>
+    <Icon icon={faRotateRight} />
+    <span className="kit-visually-hidden">{say('Renew', 'Erneuern', '更新')}</span>
+  </>
+);
+
 function Panels() {
   const [events, setEvents] = useState<string[]>([]);
   const note = (name: string) => () => setEvents((all) => [...all, name]);
@@ -55,7 +62,7 @@ function Panels() {
       headlineUrl: '#keys',
       onHeadlineClick: note('headline'),
       onEdit: note('edit 2'),
-      actions: [{ icon: <Icon icon={faRotateRight} />, onClick: note('action') }],
+      actions: [{ icon: renew, onClick: note('action') }],
       overflowMenu: [
         { key: 'export', label: say('Export', 'Exportieren', 'エクスポート'), onClick: note('menu') },
       ],
