@@ -21,14 +21,19 @@ export function generateCertRequest(spki: Uint8Array<ArrayBuffer>, info: CertReq
   const subject = info.subject ?? [{ oid: COMMON_NAME, type: 'UTF8String', value: randomUUID() }];
   return new PKCS10({
     version: 0,
-    subject: new pkijs.RelativeDistinguishedNames({ typesAndValues: subject.map(toAttribute) }),
+    subject: toName(subject),
     subjectPublicKeyInfo: pkijs.PublicKeyInfo.fromBER(spki),
     attributes: info.attributes ? [toExtensionRequest(info.attributes)] : [],
   });
 }
 
-function toAttribute({ oid, type, value }: CertRequestRDN): pkijs.AttributeTypeAndValue {
-  return new pkijs.AttributeTypeAndValue({ type: oid, value: generateValue(type, value) });
+/** The toolkit itself would put all attributes into one set, which is a name of another kind. */
+export function toName(attributes: CertRequestRDN[]): pkijs.RelativeDistinguishedNames {
+  const sets = attributes.map(({ oid, type, value }) => {
+    const attribute = new pkijs.AttributeTypeAndValue({ type: oid, value: generateValue(type, value) });
+    return new asn1js.Set({ value: [attribute.toSchema()] });
+  });
+  return pkijs.RelativeDistinguishedNames.fromBER(toDer(new asn1js.Sequence({ value: sets })));
 }
 
 function toExtensionRequest(extensions: RequestedExtension[]): pkijs.Attribute {

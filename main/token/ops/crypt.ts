@@ -70,7 +70,7 @@ async function crypt(
   const { crypto } = token;
   if (!crypto) return failed('Failed to find crypto');
 
-  const { value, error } = await runLocked(token, method, () =>
+  const { value, error } = await runLocked(token, method, async () =>
     // Decoded before any operation starts: an error in between would leave it open.
     work(Buffer.from(datab64, 'base64'), crypto, certificate),
   );

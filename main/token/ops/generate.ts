@@ -17,9 +17,9 @@ export async function generate(
   keySize: string | number,
   sigAlgo: string,
   extractable: boolean,
-  options: GenerateOptions = {},
+  options?: GenerateOptions,
 ): Promise<CsrResult> {
-  const { keyId, slot, strongKeyProtection } = options;
+  const { keyId, slot, strongKeyProtection } = options ?? {};
   const shown = { format, keyType, keySize, sigAlgo, extractable, keyId, slot, strongKeyProtection };
   log.info(`generate():${JSON.stringify(shown)}`);
   const { crypto } = token;
@@ -29,8 +29,8 @@ export async function generate(
   const { value: csr = '', error } = await runLocked(token, 'generate', async () => {
     await requireLogin(token, 'generate');
     const isHW = token.keyStoreType === 'HWToken';
-    const keys = await KeyGenerator.generate(crypto, keyType, size, extractable, isHW, options);
-    return CSRGenerator.generate(crypto, keyType, keys, sigAlgo, size, isHW, options);
+    const keys = await KeyGenerator.generate(crypto, keyType, size, extractable, isHW, options ?? {});
+    return CSRGenerator.generate(crypto, keyType, keys, sigAlgo, size, isHW, options ?? {});
   });
   return { success: csr !== '', error, csr };
 }

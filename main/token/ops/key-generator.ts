@@ -29,21 +29,14 @@ interface KeyKind {
   getTemplates(keyId: string, keySize: string): Templates;
 }
 
+const { RSA_PKCS_KEY_PAIR_GEN, EC_KEY_PAIR_GEN, ML_DSA_KEY_PAIR_GEN, SLH_DSA_KEY_PAIR_GEN } = MechanismEnum;
+
 /** The kinds of keys that the program makes, by `KeyTypeStr`. */
 export const KEY_KINDS: ReadonlyMap<string, KeyKind> = new Map([
-  [
-    KeyTypeStr.RSA,
-    { mechanism: MechanismEnum.RSA_PKCS_KEY_PAIR_GEN, getTemplates: RSA.getTemplateForKeyGen },
-  ],
-  [KeyTypeStr.ECDSA, { mechanism: MechanismEnum.EC_KEY_PAIR_GEN, getTemplates: ECDSA.getTemplateForKeyGen }],
-  [
-    KeyTypeStr.ML_DSA,
-    { mechanism: MechanismEnum.ML_DSA_KEY_PAIR_GEN, getTemplates: MLDSA.getTemplateForKeyGen },
-  ],
-  [
-    KeyTypeStr.SLH_DSA,
-    { mechanism: MechanismEnum.SLH_DSA_KEY_PAIR_GEN, getTemplates: SLHDSA.getTemplateForKeyGen },
-  ],
+  [KeyTypeStr.RSA, { mechanism: RSA_PKCS_KEY_PAIR_GEN, getTemplates: RSA.getTemplateForKeyGen }],
+  [KeyTypeStr.ECDSA, { mechanism: EC_KEY_PAIR_GEN, getTemplates: ECDSA.getTemplateForKeyGen }],
+  [KeyTypeStr.ML_DSA, { mechanism: ML_DSA_KEY_PAIR_GEN, getTemplates: MLDSA.getTemplateForKeyGen }],
+  [KeyTypeStr.SLH_DSA, { mechanism: SLH_DSA_KEY_PAIR_GEN, getTemplates: SLHDSA.getTemplateForKeyGen }],
 ]);
 
 export class KeyGenerator {

@@ -9,7 +9,7 @@ import type { BaseToken } from '../base-token';
 const log = Logger.getLogger('BaseToken');
 
 /** What came of the work, or the text to show. */
-export type Outcome<T> = { value: T; error: '' } | { value?: undefined; error: string };
+type Outcome<T> = { value: T; error: '' } | { value?: undefined; error: string };
 
 /** Works alone on the token. Never throws. `method` appears in the log. */
 export async function runLocked<T>(

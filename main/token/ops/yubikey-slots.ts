@@ -18,7 +18,7 @@ export function yubiKeyObjectId(slot: string): Buffer {
   return Buffer.of(id);
 }
 
-export function isMadeByYubico({ manufacturerID }: Slot): boolean {
+export function isMadeByYubico({ manufacturerID }: Pick<Slot, 'manufacturerID'>): boolean {
   return manufacturerID.includes('Yubi');
 }
 
