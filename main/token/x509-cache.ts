@@ -8,7 +8,7 @@ export interface CachedCertificate {
   key: string;
 }
 
-/** One for all tokens; entries never expire. */
+/** One for all tokens; entries never expire. `ops/read-certificate.ts` makes their ids. */
 export class X509Cache extends BaseCache<CachedCertificate> {
   private static instance: X509Cache | undefined;
 

@@ -1,6 +1,101 @@
 import type { Result } from '../../../common/result';
+import { CKR } from '../../../platform/cryptoki/constants';
+import { Pkcs11Error } from '../../../platform/cryptoki/error';
+import { Logger } from '../../core/logger';
+import { Misc } from '../../core/misc';
+import { t } from '../../locales';
+import type { Crypto } from '../../pkcs11/crypto';
+import type { Certificate } from '../../pki/certificate';
 import type { BaseToken } from '../base-token';
+import { certificateHooks } from '../certificate-hooks';
+import { requireLogin } from './locked-work';
+import type { KeyMap } from './match-keys';
+import { readCertificate } from './read-certificate';
 
-export async function deleteCert(_token: BaseToken, _certId: string): Promise<Result> {
-  throw new Error('not built yet');
+const log = Logger.getLogger('BaseToken');
+
+/**
+ * Removes a certificate and then the keys that nothing else needs. `success` tells of the certificate alone:
+ * keys may have stayed, with or without an `error`.
+ */
+export async function deleteCert(token: BaseToken, certId: string): Promise<Result> {
+  const start = performance.now();
+  const cert = token.certificates.get(certId);
+  if (!cert) return { success: false, error: t('error.cert-not-exist') };
+  const { crypto } = token;
+  if (!crypto) return { success: false, error: 'Not Found Crypto' };
+
+  const result: Result = { success: false, error: '' };
+  await token.withLock(async () => {
+    try {
+      await requireLogin(token, 'delete');
+      await destroyCertificate(crypto, cert);
+      result.success = true;
+      await destroyKeys(token, crypto, cert);
+    } catch (error) {
+      log.error(`deleteCert():Caught Exception = ${error}`);
+      result.error = Misc.getErrMsg(error);
+    }
+  });
+  if (result.success) await forget(token, cert);
+  const elapsed = (performance.now() - start).toFixed(2);
+  log.info(`deleteCert():result = ${JSON.stringify(result)}, elapsed = ${elapsed} (ms)`);
+  return result;
+}
+
+export async function destroyCertificate({ certStorage }: Crypto, { id, pem }: Certificate): Promise<void> {
+  try {
+    const value = await certStorage.getValue(id);
+    // A later certificate may have taken over the id.
+    if (value && Misc.arrayBufferToBase64(value) === pem) await certStorage.removeItem(id);
+    else log.warn(`deleteCert():The certificate is gone already, id = ${id}`);
+  } catch (error) {
+    const isGone =
+      error instanceof Pkcs11Error &&
+      error.code === CKR.OBJECT_HANDLE_INVALID &&
+      error.method === 'C_GetAttributeValue';
+    if (!isGone) throw error;
+  }
+}
+
+async function destroyKeys(token: BaseToken, crypto: Crypto, cert: Certificate): Promise<void> {
+  const keymap: KeyMap = await crypto.keyStorage.keymap();
+  const memo = new Map<string, Uint8Array>();
+  // Asked of the token itself: other programs write there too.
+  const others = await crypto.certStorage.keys();
+  const isNeeded = async (type: 'private' | 'public', keyId: string) => {
+    for (const [index, id] of others.entries()) {
+      try {
+        const other = readCertificate(token, crypto, id, index);
+        if ((await token.findKeyByCertEx(type, other, keymap, memo))?.id === keyId) return true;
+      } catch {
+        // A certificate request, or unreadable: then the CKA_ID tells whose key it is.
+        if (token.extractKeyId(id) === token.extractKeyId(keyId)) return true;
+      }
+    }
+    return false;
+  };
+  for (const type of ['private', 'public'] as const) {
+    const key = await token.findKeyByCertEx(type, cert, keymap, memo);
+    if (!key) continue;
+    if (await isNeeded(type, key.id)) {
+      log.info(`deleteCert():Another certificate needs the key, id = ${key.id}`);
+      continue;
+    }
+    try {
+      await crypto.keyStorage.removeItem(key.id);
+    } catch (error) {
+      log.warn(`deleteCert():The key stays, id = ${key.id}, error = ${error}`);
+    }
+  }
+}
+
+/** In this order: the clean-up looks whether a copy of the certificate is left. */
+async function forget(token: BaseToken, { id, thumbprintSha256, spkiHash }: Certificate): Promise<void> {
+  token.certificates.delete(id);
+  try {
+    await certificateHooks.cleanUpOnDelete(thumbprintSha256, spkiHash, token.id);
+  } catch (error) {
+    log.error(`deleteCert():cleanUpOnDelete failed, error = ${error}`);
+  }
 }

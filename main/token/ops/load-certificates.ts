@@ -1,73 +1,155 @@
-import type { AttributeName } from '../../../platform/cryptoki/template';
-import type { Key, KeyStorageEntry } from '../../pkcs11/keys/key';
+import { UserType } from '../../../common/enums';
+import { CKC, ObjectClass } from '../../../platform/cryptoki/constants';
+import { Logger } from '../../core/logger';
+import { Misc } from '../../core/misc';
+import type { Crypto } from '../../pkcs11/crypto';
 import type { Certificate } from '../../pki/certificate';
 import type { BaseToken } from '../base-token';
+import { certificateHooks } from '../certificate-hooks';
+import { cacheCertificate, readCertificate } from './read-certificate';
 
-/** One entry of the container's key storage. */
-export interface KeyItem extends KeyStorageEntry {
-  id: string;
+export { loadKey } from './load-key';
+export {
+  type AttributeMemo,
+  findKeyByCert,
+  findKeyByCertEx,
+  getAttributeFromItem,
+  type KeyItem,
+  type KeyMap,
+} from './match-keys';
+
+const log = Logger.getLogger('BaseToken');
+
+/** Reads anew which certificates the token holds, and what it can do with each. Never throws. */
+export async function loadCertificates(token: BaseToken): Promise<Map<string, Certificate>> {
+  const start = performance.now();
+  const found = new Map<string, Certificate>();
+  const setProfile = await profileSetter();
+  const { crypto } = token;
+  if (!crypto) {
+    log.error('loadCertificates():crypto is not found');
+    return found;
+  }
+  try {
+    openSession(token, crypto);
+    const ids = await crypto.certStorage.keys();
+    const keymap = await crypto.keyStorage.keymap();
+    const memo = new Map<string, Uint8Array>();
+    const logon = crypto.isLoggedIn || token.loginUser !== UserType.UNKNOWN;
+    for (const [index, id] of ids.entries()) {
+      if (!isForUser(token, id)) continue;
+      // Whatever is wrong with one certificate doesn't hide the others.
+      try {
+        const cert = readCertificate(token, crypto, id, index);
+        if (!token.isKeyAlgoSupported(cert.keyType)) {
+          log.warn(`loadCertificates():Skip id = ${id}, unsupported key type = ${cert.keyType}`);
+          continue;
+        }
+        cert.tokenId = token.id;
+        cert.certAttributes = await token.getCertAttributes(cert);
+        setProfile(cert);
+        await token.loadKey(cert, logon, keymap, memo);
+        cacheCertificate(token, cert);
+        found.set(id, cert);
+        token.certificates.set(id, cert);
+      } catch (error) {
+        log.error(`loadCertificates():id = ${id}, Caught Exception = ${error}`);
+      }
+    }
+    for (const id of token.certificates.keys()) if (!found.has(id)) token.certificates.delete(id);
+  } catch (error) {
+    log.error(`loadCertificates():Caught Exception = ${error}`);
+  }
+  if (token.cache && !token.x509Cache.save()) log.warn('loadCertificates():Failed to save the cache');
+  const elapsed = (performance.now() - start).toFixed(2);
+  log.info(`loadCertificates():token = ${token.id}, found = ${found.size}, elapsed = ${elapsed} (ms)`);
+  return found;
 }
 
-/** Key object id to key, in the order of the token's listing. */
-export type KeyMap = Map<string, KeyItem>;
-
-/** Attribute values read so far in one pass, by the id of their key. */
-export type AttributeMemo = Map<string, Uint8Array>;
-
-export async function loadCertificates(_token: BaseToken): Promise<Map<string, Certificate>> {
-  throw new Error('not built yet');
-}
-
-export async function loadKey(
-  _token: BaseToken,
-  _cert: Certificate,
-  _logon: boolean,
-  _keymap: KeyMap,
-  _memo: AttributeMemo,
-): Promise<void> {
-  throw new Error('not built yet');
-}
-
-export async function findKeyByCert(
-  _token: BaseToken,
-  _type: 'private' | 'public',
-  _cert: Certificate,
-): Promise<Key | undefined> {
-  throw new Error('not built yet');
-}
-
-export async function findKeyByCertEx(
-  _token: BaseToken,
-  _type: 'private' | 'public',
-  _cert: Certificate,
-  _keymap: KeyMap,
-  _memo: AttributeMemo,
-): Promise<Key | undefined> {
-  throw new Error('not built yet');
-}
-
-export async function getAttributeFromItem(
-  _item: KeyItem,
-  _name: AttributeName,
-  _memo: AttributeMemo,
-): Promise<Uint8Array | undefined> {
-  throw new Error('not built yet');
-}
-
-export async function findCertBySerial(_token: BaseToken, _serial: string): Promise<Certificate | undefined> {
-  throw new Error('not built yet');
+export async function findCertBySerial(token: BaseToken, serial: string): Promise<Certificate | undefined> {
+  return findLoaded(token, 'serial', serial);
 }
 
 export async function findCertByThumbprint(
-  _token: BaseToken,
-  _thumbprintSha256: string,
+  token: BaseToken,
+  thumbprintSha256: string,
 ): Promise<Certificate | undefined> {
-  throw new Error('not built yet');
+  return findLoaded(token, 'thumbprintSha256', thumbprintSha256);
 }
 
+/** What the token's kind wants to know of a certificate beside its value: attribute number to text. */
 export async function getCertAttributes(
-  _token: BaseToken,
-  _cert: Certificate,
+  token: BaseToken,
+  cert: Certificate,
 ): Promise<Record<string, string> | undefined> {
-  throw new Error('not built yet');
+  const types = token.getCustomAttributeTypes();
+  if (types.length === 0) return undefined;
+  try {
+    const value = Misc.base64ToUint8Array(cert.pem);
+    const template = { class: ObjectClass.CERTIFICATE, certType: CKC.X_509, value };
+    const [object] = token.crypto!.session.find(template);
+    if (!object) {
+      log.warn(`getCertAttributes():Not found, serial = ${cert.serial}`);
+      return undefined;
+    }
+    const attributes: Record<string, string> = {};
+    for (const type of types) {
+      try {
+        attributes[type] = object.getAttribute(type).toString('utf8');
+      } catch (error) {
+        log.warn(`getCertAttributes():type = ${type}, error = ${error}`);
+      }
+    }
+    return Object.keys(attributes).length > 0 ? attributes : undefined;
+  } catch (error) {
+    log.error(`getCertAttributes():Caught Exception = ${error}`);
+    return undefined;
+  }
+}
+
+function openSession(token: BaseToken, crypto: Crypto): void {
+  crypto.load();
+  try {
+    void crypto.session; // Throws while there is none.
+  } catch {
+    crypto.open(true);
+    token.tokenInfo.update();
+  }
+}
+
+/** Certificate requests are listed too, and a YubiKey shows the certificate by which its maker vouches for it. */
+function isForUser(token: BaseToken, id: string): boolean {
+  return id.startsWith('x509-') && !(token.id.includes('YUBIKEY') && id.endsWith('-19'));
+}
+
+/** Enters the profile that a certificate was issued from. A listing does without it rather than fail. */
+async function profileSetter(): Promise<(cert: Certificate) => void> {
+  try {
+    const issued = await certificateHooks.getIssuedCerts();
+    const profiles = await certificateHooks.getProfiles();
+    if (issued.length === 0 || profiles.length === 0) return () => {};
+    const profileIds = new Map(issued.map((cert) => [cert.thumbprintSha256, cert.certProfileId]));
+    const instructed = new Set(
+      profiles.filter((profile) => profile.instructions?.length).map(({ id }) => id),
+    );
+    return (cert) => {
+      const profileId = profileIds.get(cert.thumbprintSha256);
+      if (!profileId) return;
+      cert.profileId = profileId;
+      cert.hasInstruction = instructed.has(profileId);
+    };
+  } catch (error) {
+    log.error(`loadCertificates():Certificate profiles are not known, error = ${error}`);
+    return () => {};
+  }
+}
+
+function findLoaded(
+  token: BaseToken,
+  field: 'serial' | 'thumbprintSha256',
+  value: string,
+): Certificate | undefined {
+  const cert = [...token.certificates.values()].find((cert) => cert[field] === value);
+  if (!cert) log.info(`findLoaded():No certificate with ${field} = ${value}`);
+  return cert;
 }

@@ -1,20 +1,141 @@
+import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import * as pkijs from 'pkijs';
+import { v4 as uuidv4 } from 'uuid';
 import type { Result } from '../../../common/result';
 import type { OsStoreEntry } from '../../../common/token-results';
+import { TEMP_DIR } from '../../core/context-utils';
+import { Logger } from '../../core/logger';
+import { Misc } from '../../core/misc';
+import { quoteWord } from '../../core/shell-command';
+import { type CmdResponse, ShellExec } from '../../core/shell-exec';
 import type { Certificate } from '../../pki/certificate';
+import { isSelfSigned } from '../../pki/certificate-traits';
+import { removeHeader, toPem } from '../../pki/pem';
 
-export async function getOsStoreCert(_cert: Certificate | undefined): Promise<OsStoreEntry> {
-  throw new Error('not built yet');
+const log = Logger.getLogger('BaseToken');
+
+const CERTUTIL_TIMEOUT_MS = 120_000;
+const POWERSHELL_TIMEOUT_MS = 30_000;
+
+const notThere = (): OsStoreEntry => ({ thumbPrint: '', providerName: '', subject: '', serialNo: '' });
+const failed = (error: string): Result => ({ success: false, error });
+
+/** The certificate as the user's personal store on Windows lists it. */
+export async function getOsStoreCert(cert: Certificate | undefined): Promise<OsStoreEntry> {
+  if (!cert || !Misc.isWin()) {
+    log.error(`getOsStoreCert():${cert ? 'Only supported on Windows' : 'cert is undefined'}`);
+    return notThere();
+  }
+  try {
+    const command = `certutil -silent -user -store my ${thumbprintSha1(cert.pem)}`;
+    const options = { timeout: CERTUTIL_TIMEOUT_MS };
+    const { success, stdout, error } = await ShellExec.getInstance().runCmd(command, {
+      shellType: 'cmd',
+      options,
+    });
+    if (success) return await parseCertificate(stdout);
+    log.error(`getOsStoreCert():certutil failed, error = ${error}`);
+  } catch (error) {
+    log.error(`getOsStoreCert():Caught Exception = ${error}`);
+  }
+  return notThere();
 }
 
-export async function installCertWindowsStore(_certPem: string, _storeType: string): Promise<Result> {
-  throw new Error('not built yet');
+const CERTUTIL_LINES: [beginning: string, field: keyof OsStoreEntry][] = [
+  ['Serial Number:', 'serialNo'],
+  ['Cert Hash(sha1):', 'thumbPrint'],
+  ['Subject:', 'subject'],
+  ['Provider =', 'providerName'],
+];
+
+/** Reads what certutil says of one certificate. */
+export async function parseCertificate(stdout: string): Promise<OsStoreEntry> {
+  const entry = notThere();
+  for (const line of stdout.split('\n').map((line) => line.trim())) {
+    for (const [beginning, field] of CERTUTIL_LINES) {
+      if (line.startsWith(beginning)) entry[field] = line.slice(beginning.length).trim();
+    }
+  }
+  if (Object.values(entry).includes('')) throw new Error('Failed to parse all required certificate fields.');
+  return entry;
 }
 
-/** True only when every certificate is in its store afterwards. */
-export async function installCaCertsIntoCaStore(_caCerts: string[]): Promise<boolean> {
-  throw new Error('not built yet');
+/** Puts a certificate into one of the user's stores on Windows, unless it is there already. */
+export async function installCertWindowsStore(certPem: string, storeType: string): Promise<Result> {
+  if (!Misc.isWin()) return failed('This method is only supported on Windows');
+  const path = join(TEMP_DIR, `${uuidv4()}.pem`);
+  try {
+    mkdirSync(TEMP_DIR, { recursive: true });
+    writeFileSync(path, toPem(certPem));
+    if (!existsSync(path)) return failed('Failed to write certificate to temp file');
+    return await installFile(path, thumbprintSha1(certPem), `Cert:\\CurrentUser\\${storeType}`);
+  } catch (error) {
+    log.error(`installCertWindowsStore():Caught Exception = ${error}`);
+    return failed(Misc.getErrMsg(error));
+  } finally {
+    try {
+      rmSync(path, { force: true });
+    } catch (error) {
+      log.warn(`installCertWindowsStore():The file stays, path = ${path}, error = ${error}`);
+    }
+  }
 }
 
-export async function parseCertificate(_stdout: string): Promise<OsStoreEntry> {
-  throw new Error('not built yet');
+async function installFile(path: string, thumbprint: string, store: string): Promise<Result> {
+  const quote = (word: string) => quoteWord('powershell', word);
+  const hasThumbprint = `($_.Thumbprint -replace '\\s', '') -eq ${quote(thumbprint)}`;
+  const count = await runPowerShell(
+    `@(Get-ChildItem -LiteralPath ${quote(store)} | Where-Object { ${hasThumbprint} }).Count`,
+  );
+  if (!count.success) return failed(`Failed to check certificate existence: ${count.error}`);
+  const answer = count.stdout.trim();
+  if (!/^\d+$/.test(answer)) {
+    return failed(`Failed to parse certificate existence check result: "${answer}"`);
+  }
+  if (Number(answer) > 0) {
+    log.info(`installCertWindowsStore():Already in ${store}, thumbprint = ${thumbprint}`);
+    return { success: true, error: '' };
+  }
+  const installed = await runPowerShell(
+    `Import-Certificate -FilePath ${quote(path)} -CertStoreLocation ${quote(store)}`,
+  );
+  if (!installed.success) return failed(`Failed to install certificate: ${installed.error}`);
+  return { success: true, error: '' };
+}
+
+function runPowerShell(command: string): Promise<CmdResponse> {
+  const options = { timeout: POWERSHELL_TIMEOUT_MS };
+  return ShellExec.getInstance().runCmd(command, { shellType: 'powershell', options });
+}
+
+/** True only when every certificate is in its store afterwards. One that fails doesn't stop the others. */
+export async function installCaCertsIntoCaStore(caCerts: string[]): Promise<boolean> {
+  if (!Misc.isWin()) {
+    log.error('installCaCertsIntoCaStore():Only supported on Windows');
+    return false;
+  }
+  if (caCerts.length === 0) log.warn('installCaCertsIntoCaStore():No certificates');
+  let isComplete = caCerts.length > 0;
+  for (const caCert of caCerts) {
+    const { success, error } = await installCaCert(caCert);
+    if (success) continue;
+    log.error(`installCaCertsIntoCaStore():error = ${error}`);
+    isComplete = false;
+  }
+  return isComplete;
+}
+
+async function installCaCert(caCert: string): Promise<Result> {
+  try {
+    const certPem = removeHeader(caCert);
+    const certificate = pkijs.Certificate.fromBER(Misc.base64ToUint8Array(certPem));
+    return await installCertWindowsStore(certPem, isSelfSigned(certificate) ? 'Root' : 'CA');
+  } catch (error) {
+    return failed(Misc.getErrMsg(error));
+  }
+}
+
+function thumbprintSha1(certPem: string): string {
+  return Misc.calcHash('sha1', Misc.base64ToUint8Array(certPem));
 }

@@ -1,0 +1,149 @@
+import { KeyTypeStr } from '../../../common/enums';
+import type { AttributeName } from '../../../platform/cryptoki/template';
+import type { TokenObject } from '../../../platform/cryptoki/token-object';
+import { Logger } from '../../core/logger';
+import { Misc } from '../../core/misc';
+import { ECPublicKey } from '../../pkcs11/keys/ec-keys';
+import { Key, type KeyStorageEntry } from '../../pkcs11/keys/key';
+import { RSAPublicKey } from '../../pkcs11/keys/rsa-keys';
+import type { Certificate } from '../../pki/certificate';
+import type { BaseToken } from '../base-token';
+
+const log = Logger.getLogger('BaseToken');
+
+/** One entry of the container's key storage. */
+export interface KeyItem extends KeyStorageEntry {
+  id: string;
+  key: TokenObject;
+}
+
+/** Key object id to key, in the order of the token's listing. */
+export type KeyMap = Map<string, KeyItem>;
+
+/** Attribute values read so far in one pass, by the id of their key. Empty for a key that has none. */
+export type AttributeMemo = Map<string, Uint8Array>;
+
+/** What tells a certificate's key from all others on a token. */
+interface PublicValue {
+  /** Part of the algorithm name of such keys. */
+  family: string;
+  attribute: 'modulus' | 'pointEC' | 'publicKeyInfo';
+  bytes: Buffer;
+}
+
+export async function findKeyByCert(
+  token: BaseToken,
+  type: 'private' | 'public',
+  cert: Certificate,
+): Promise<Key | undefined> {
+  if (!token.crypto) return undefined;
+  return token.findKeyByCertEx(type, cert, await token.crypto.keyStorage.keymap(), new Map());
+}
+
+/** The key with the certificate's own CKA_ID comes first; where it isn't the right one, any other may be. */
+export async function findKeyByCertEx(
+  token: BaseToken,
+  type: 'private' | 'public',
+  cert: Certificate,
+  keymap: KeyMap,
+  memo: AttributeMemo,
+): Promise<Key | undefined> {
+  const wanted = publicValueOf(cert);
+  if (!wanted) return undefined;
+  const items = [...keymap.values()].filter(
+    (item) => item.type === type && item.algorithm.name.includes(wanted.family),
+  );
+  const isMatch = (item: KeyItem) => {
+    const value = readPublicValue(token, item, wanted.attribute, keymap, memo);
+    return value !== undefined && wanted.bytes.equals(withoutLeadingZeros(value));
+  };
+  const item =
+    items.find((item) => token.extractKeyId(item.id) === cert.mid && isMatch(item)) ?? items.find(isMatch);
+  return item && Key.parse(0, item.id, cert.keyStoreId, item);
+}
+
+/** Absent too when the token withholds it. */
+export function getAttributeFromItem(
+  item: KeyItem,
+  name: AttributeName,
+  memo: AttributeMemo,
+): Uint8Array | undefined {
+  let value = memo.get(item.id);
+  if (!value) {
+    try {
+      value = item.key.tryGetAttributes([name])[name] as Uint8Array | undefined;
+    } catch (error) {
+      log.warn(`getAttributeFromItem():id = ${item.id}, name = ${name}, error = ${error}`);
+    }
+    if (value) memo.set(item.id, value);
+  }
+  return value?.length ? value : undefined;
+}
+
+/** Nothing for a key that couldn't be read, or that no token holds. */
+function publicValueOf({ keyType, publicKey, subjectPublicKeyInfo }: Certificate): PublicValue | undefined {
+  switch (keyType) {
+    case KeyTypeStr.RSA:
+      if (!(publicKey instanceof RSAPublicKey)) return undefined;
+      return {
+        family: 'RSA',
+        attribute: 'modulus',
+        bytes: withoutLeadingZeros(Buffer.from(publicKey.modulus, 'hex')),
+      };
+    case KeyTypeStr.ECDSA:
+      if (!(publicKey instanceof ECPublicKey)) return undefined;
+      return { family: 'EC', attribute: 'pointEC', bytes: Buffer.from(publicKey.octedValue(), 'hex') };
+    case KeyTypeStr.ML_DSA:
+    case KeyTypeStr.SLH_DSA:
+      if (!publicKey || !subjectPublicKeyInfo) return undefined;
+      return {
+        family: keyType,
+        attribute: 'publicKeyInfo',
+        bytes: Buffer.from(Misc.base64ToUint8Array(subjectPublicKeyInfo)),
+      };
+    case KeyTypeStr.DSA:
+    case KeyTypeStr.UNKNOWN:
+      return undefined;
+  }
+}
+
+/** Some tokens keep a modulus with the sign byte of a DER INTEGER. The other values begin with their tag. */
+function withoutLeadingZeros(bytes: Uint8Array): Buffer {
+  const start = bytes.findIndex((byte) => byte !== 0);
+  return Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).subarray(Math.max(start, 0));
+}
+
+function readPublicValue(
+  token: BaseToken,
+  item: KeyItem,
+  attribute: PublicValue['attribute'],
+  keymap: KeyMap,
+  memo: AttributeMemo,
+): Uint8Array | undefined {
+  const value = getAttributeFromItem(item, attribute, memo);
+  if (value || memo.has(item.id)) return value;
+  const pairValue =
+    attribute === 'pointEC' && item.type === 'private' ? pointOfPair(token, item, keymap, memo) : undefined;
+  memo.set(item.id, pairValue ?? new Uint8Array());
+  return pairValue;
+}
+
+/**
+ * PKCS#11 gives CKA_EC_POINT to public keys alone, so a private key is known by the public key of its CKA_ID.
+ * Where several pairs share one, nothing tells which is whose, and a guess could get the wrong key deleted.
+ */
+function pointOfPair(
+  token: BaseToken,
+  privateKey: KeyItem,
+  keymap: KeyMap,
+  memo: AttributeMemo,
+): Uint8Array | undefined {
+  const ckaId = token.extractKeyId(privateKey.id);
+  const namesakes = [...keymap.values()].filter(
+    ({ id, algorithm }) => algorithm.name.includes('EC') && token.extractKeyId(id) === ckaId,
+  );
+  const publicKeys = namesakes.filter(({ type }) => type === 'public');
+  if (namesakes.length - publicKeys.length !== 1) return undefined;
+  const [point, ...others] = publicKeys.map((item) => getAttributeFromItem(item, 'pointEC', memo));
+  return point && others.every((other) => other && Buffer.from(other).equals(point)) ? point : undefined;
+}

@@ -1,0 +1,158 @@
+import { createHash } from 'node:crypto';
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { issue, toDer } from '../../../testbed/certificates';
+import { TEMP_DIR } from '../../core/context-utils';
+import { Misc } from '../../core/misc';
+import { type CmdResponse, type RunOptions, ShellExec } from '../../core/shell-exec';
+import { Certificate } from '../../pki/certificate';
+import { toPem } from '../../pki/pem';
+import {
+  getOsStoreCert,
+  installCaCertsIntoCaStore,
+  installCertWindowsStore,
+  parseCertificate,
+} from './os-store';
+
+/** What certutil says of one certificate. */
+const LISTING = `my "Personal"
+================ Certificate 0 ================
+Serial Number: 0a1b
+Issuer: CN=Authority: Two
+ NotBefore: 1/1/2025 8:00 AM
+Subject: CN=Alice, OU=Provider = none
+Cert Hash(sha1): 00112233
+  Key Container = {1}
+  Provider = Microsoft Software Key Storage Provider
+Encryption test passed
+CertUtil: -store command completed successfully.
+`.replaceAll('\n', '\r\n');
+const ENTRY = {
+  serialNo: '0a1b',
+  subject: 'CN=Alice, OU=Provider = none',
+  thumbPrint: '00112233',
+  providerName: 'Microsoft Software Key Storage Provider',
+};
+const NOTHING = { serialNo: '', subject: '', thumbPrint: '', providerName: '' };
+
+const succeeded = { success: true, error: '' };
+const failed = (error: string) => ({ success: false, error });
+const sha1 = (der: Uint8Array) => createHash('sha1').update(der).digest('hex');
+const base64 = (der: Uint8Array) => Buffer.from(der).toString('base64');
+
+interface Run {
+  command: string;
+  options: RunOptions;
+  /** The file that is imported, as it was then. */
+  file?: string;
+}
+
+/** Stands for Windows: keeps the commands and gives these answers in turn, the last one for ever. */
+function answer(...answers: Partial<CmdResponse>[]): Run[] {
+  const runs: Run[] = [];
+  vi.spyOn(Misc, 'isWin').mockReturnValue(true);
+  vi.spyOn(ShellExec.getInstance(), 'runCmd').mockImplementation(async (command, options = {}) => {
+    const path = /-FilePath '([^']*)'/.exec(String(command))?.[1];
+    runs.push({ command: String(command), options, ...(path && { file: readFileSync(path, 'utf8') }) });
+    const next = answers.length > 1 ? answers.shift() : answers[0];
+    return { success: true, error: '', stdout: '', ...next };
+  });
+  return runs;
+}
+
+let ca: Uint8Array<ArrayBuffer>;
+let intermediate: Uint8Array<ArrayBuffer>;
+
+beforeEach(async () => {
+  const root = await issue({ subject: [['CN', 'Root']], isCA: true });
+  ca = toDer(root.certificate);
+  const issued = await issue({ subject: [['CN', 'Below']], isCA: true, issuer: root });
+  intermediate = toDer(issued.certificate);
+});
+
+afterEach(() => {
+  vi.restoreAllMocks();
+  // However a call ends, it leaves no file.
+  expect(existsSync(TEMP_DIR) ? readdirSync(TEMP_DIR) : []).toEqual([]);
+});
+
+describe('On Windows', () => {
+  it('a certificate is looked up by its thumbprint', async () => {
+    const runs = answer({ stdout: LISTING });
+    expect(await getOsStoreCert(Object.assign(new Certificate(), { pem: base64(ca) }))).toEqual(ENTRY);
+    expect(runs).toEqual([
+      {
+        command: `certutil -silent -user -store my ${sha1(ca)}`,
+        options: { shellType: 'cmd', options: { timeout: 120_000 } },
+      },
+    ]);
+  });
+
+  it.each([
+    { name: 'certutil fails', response: { success: false, stdout: LISTING } },
+    { name: 'it has no private key', response: { stdout: LISTING.replace('Provider = M', 'P') } },
+  ])('a certificate counts as absent when $name', async ({ response }) => {
+    answer(response);
+    expect(await getOsStoreCert(Object.assign(new Certificate(), { pem: base64(ca) }))).toEqual(NOTHING);
+    expect(await getOsStoreCert(undefined)).toEqual(NOTHING);
+  });
+
+  it('a certificate is installed unless it is there', async () => {
+    const runs = answer({ stdout: '0\r\n' }, {}, { stdout: '1' });
+    expect(await installCertWindowsStore(base64(ca), "Trusted'Publisher")).toEqual(succeeded);
+    const [question, installation] = runs;
+    expect(question!.command).toContain(`'${sha1(ca)}'`);
+    expect(installation!.command).toContain("-CertStoreLocation 'Cert:\\CurrentUser\\Trusted''Publisher'");
+    expect(installation!.file).toBe(toPem(base64(ca)));
+    expect(installation!.options).toEqual({ shellType: 'powershell', options: { timeout: 30_000 } });
+    expect(await installCertWindowsStore(base64(ca), 'Root')).toEqual(succeeded);
+    expect(runs).toHaveLength(3);
+  });
+
+  it.each([
+    {
+      name: 'the question fails',
+      answers: [{ success: false, error: 'denied' }],
+      error: 'Failed to check certificate existence: denied',
+    },
+    {
+      name: 'the answer is no number',
+      answers: [{ stdout: ' none ' }],
+      error: 'Failed to parse certificate existence check result: "none"',
+    },
+    {
+      name: 'the import fails',
+      answers: [{ stdout: '0' }, { success: false, error: 'denied' }],
+      error: 'Failed to install certificate: denied',
+    },
+  ])('it says so when $name', async ({ answers, error }) => {
+    answer(...answers);
+    expect(await installCertWindowsStore(base64(ca), 'CA')).toEqual(failed(error));
+  });
+
+  it('roots and other authorities go to their own stores, and a bad one stops none', async () => {
+    const runs = answer({ stdout: '0' });
+    expect(await installCaCertsIntoCaStore([toPem(base64(ca)), 'AAAA', base64(intermediate)])).toBe(false);
+    const stores = runs.map(({ command }) => /CurrentUser\\(\w+)/.exec(command)?.[1]);
+    expect(stores).toEqual(['Root', 'Root', 'CA', 'CA']);
+    expect(await installCaCertsIntoCaStore([base64(ca), base64(intermediate)])).toBe(true);
+    expect(await installCaCertsIntoCaStore([])).toBe(false);
+  });
+});
+
+it('runs no command elsewhere', async () => {
+  const runs = answer();
+  vi.mocked(Misc.isWin).mockReturnValue(false);
+  expect(await getOsStoreCert(new Certificate())).toEqual(NOTHING);
+  expect(await installCertWindowsStore(base64(ca), 'CA')).toEqual(
+    failed('This method is only supported on Windows'),
+  );
+  expect(await installCaCertsIntoCaStore([base64(ca)])).toBe(false);
+  expect(runs).toEqual([]);
+});
+
+it('refuses a listing that lacks a line', async () => {
+  await expect(parseCertificate(LISTING.replace('Subject:', 'Person:'))).rejects.toThrow(
+    'Failed to parse all required certificate fields.',
+  );
+});
