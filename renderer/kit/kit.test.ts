@@ -11,13 +11,13 @@ let page: Page;
 beforeAll(async () => {
   browser = await openBrowserPage(`${kit}demo`, '/?group=buttons');
   page = browser.page;
+  await page.waitForSelector('.demo');
 });
 afterAll(() => browser?.close());
 
 /** Shows the controls of a group of the demo page as they are at first. */
 const show = (group: string) => async () => {
-  if (new URL(page.url()).search !== `?group=${group}`) await page.goto(`${browser.origin}/?group=${group}`);
-  await page.locator('#reset').click();
+  await page.click(`.demo-links [href="?group=${group}"]`);
   await page.mouse.move(0, 0);
   await settle();
 };

@@ -27,19 +27,24 @@ dayjs.locale(demoLanguage.toLowerCase());
 
 const files = import.meta.glob<Group>('./groups/*.tsx', { eager: true });
 const groups = Object.entries(files).map(([path, group]) => ({ name: path.slice(9, -4), ...group }));
-const chosen = query.get('group');
 
 function Demo() {
-  const [attempt, setAttempt] = useState(0);
+  // A click on a group's link starts its controls anew, also when they are already there.
+  const [{ chosen, start }, setChosen] = useState({ chosen: query.get('group'), start: 0 });
   return (
     <main className="demo">
       <nav className="demo-links" aria-label="Demo">
-        <button type="button" id="reset" onClick={() => setAttempt(attempt + 1)}>
-          reset
-        </button>
         <a href="?">all</a>
         {groups.map(({ name }) => (
-          <a key={name} href={`?group=${name}`}>
+          <a
+            key={name}
+            href={`?group=${name}`}
+            onClick={(event) => {
+              event.preventDefault();
+              history.replaceState(null, '', `?group=${name}`);
+              setChosen({ chosen: name, start: start + 1 });
+            }}
+          >
             {name}
           </a>
         ))}
@@ -52,7 +57,7 @@ function Demo() {
       {groups
         .filter(({ name }) => !chosen || name === chosen)
         .map(({ name, title, default: Content }) => (
-          <section key={`${name} ${attempt}`} className="demo-group">
+          <section key={`${name} ${start}`} className="demo-group">
             <h2>{title}</h2>
             <Content />
           </section>
