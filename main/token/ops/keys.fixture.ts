@@ -2,16 +2,13 @@ import { execFileSync } from 'node:child_process';
 import { mkdtempSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { type KeyTypeStr, UserType } from '../../../common/enums';
+import type { KeyTypeStr } from '../../../common/enums';
 import type { TokenObject } from '../../../platform/cryptoki/token-object';
 import { loadToken, openModule, PIN, SO_PIN, softwareLibrary } from '../../../testbed/tokens';
-import { CSRGenerator } from '../../certops/csr/csr-generator';
 import { toDer } from '../../pkcs11/keys/der';
-import { Key } from '../../pkcs11/keys/key';
-import { Certificate } from '../../pki/certificate';
 import type { BaseToken } from '../base-token';
 import { pinPad, setPinPad } from '../pin-pad';
-import { KeyGenerator } from './key-generator';
+import { makeCertified } from './certificates.fixture';
 
 export interface CertifiedKey {
   /** As `sign` and the others take it. */
@@ -23,31 +20,21 @@ export interface CertifiedKey {
   objects: { publicKey: TokenObject; privateKey: TokenObject };
 }
 
-/** A new key pair, and a certificate record that it belongs to. The user is logged out again. */
+/** A new key pair with its certificate on the token, which has listed it. The user is logged out again. */
 export async function makeCertifiedKey(
   token: BaseToken,
   keyType: KeyTypeStr,
   keySize: string,
   keyId = 'c0ffee',
 ): Promise<CertifiedKey> {
-  const crypto = token.crypto!;
-  await token.login(UserType.USER, PIN);
-  const objects = await KeyGenerator.generate(crypto, keyType, keySize, false, false, { keyId });
-  const spki = toDer(CSRGenerator.generateSPKI(keyType, objects.publicKey, keyType, keySize)!.toSchema());
+  const { spki, ...objects } = await makeCertified(token, keyType, keySize, keyId);
   await token.logout();
-
-  const certId = `x509-0000000000000001-${keyId}`;
-  token.certificates.set(certId, Object.assign(new Certificate(), { id: certId, mid: keyId }));
-  token.findKeyByCert = async (type, certificate) => {
-    const id = (await crypto.keyStorage.keys()).find(
-      (name) => name.startsWith(type) && name.endsWith(`-${certificate.mid}`),
-    );
-    return id ? Key.parse(0, id, '', await crypto.keyStorage.getItem(id)) : undefined;
-  };
-  const publicKey = writeFile(
-    `-----BEGIN PUBLIC KEY-----\n${Buffer.from(spki).toString('base64')}\n-----END PUBLIC KEY-----\n`,
-  );
-  return { certId, publicKey, spki, objects };
+  const certificates = await token.loadCertificates();
+  const [certId] = [...certificates.keys()].filter((id) => id.endsWith(`-${keyId}`));
+  const der = toDer(spki.toSchema());
+  const base64 = Buffer.from(der).toString('base64');
+  const publicKey = writeFile(`-----BEGIN PUBLIC KEY-----\n${base64}\n-----END PUBLIC KEY-----\n`);
+  return { certId: certId!, publicKey, spki: der, objects };
 }
 
 export const SIGNATURE_SLOT_MESSAGE = 'Slot "Digital Signature" requires re-verification of the PIN.';
