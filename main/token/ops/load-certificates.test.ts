@@ -147,9 +147,11 @@ describe('A listing', () => {
       store(token, await certify(spki, { serial }), serial.toString(16).padStart(4, '0'));
     }
     reads.count = 0;
-    const start = performance.now();
+    // Time of the processor: other tests run beside this one.
+    const start = process.cpuUsage();
     expect((await token.loadCertificates()).size).toBe(200);
-    expect(performance.now() - start).toBeLessThan(1000);
+    const { user, system } = process.cpuUsage(start);
+    expect((user + system) / 1000).toBeLessThan(1000);
     expect(reads.count).toBe(200);
     await token.loadCertificates();
     const later = await restart(token);
