@@ -1,26 +1,39 @@
-import i18next, { type i18n, type TOptions } from 'i18next';
-import en from './en.json';
+import i18next, { type i18n, type LoggerModule, type TOptions } from 'i18next';
+import { Logger } from '../core/logger';
 
 /** The texts of the main process: dialogs, errors, notices, actions and menus. */
 
 const NAMESPACE = 'translation';
 
-/** Language code to catalogue. */
-export const locales: Record<string, { [NAMESPACE]: object }> = {
-  en: { [NAMESPACE]: en },
-};
+const catalogues = import.meta.glob<object>('./*.json', { eager: true, import: 'default' });
+
+/** Language code to catalogue: each file beside this one is a language. */
+export const locales: Record<string, { [NAMESPACE]: object }> = Object.fromEntries(
+  Object.entries(catalogues).map(([path, texts]) => [
+    path.slice('./'.length, -'.json'.length),
+    { [NAMESPACE]: texts },
+  ]),
+);
+
+const log = Logger.getLogger('Translator');
+
+/** The library reports keys without a text. Its objects are whole catalogues, so only its words are kept. */
+const writeReport = (report: unknown[]) =>
+  log.debug(report.filter((part) => typeof part === 'string').join(' '));
+const reports: LoggerModule = { type: 'logger', log: writeReport, warn: writeReport, error: writeReport };
 
 let instance: i18n | undefined;
 
 /** Starts the translator, or starts it anew in another language. English stands in for absent texts. */
 export function startTranslator(language: string): void {
-  instance = i18next.createInstance();
+  instance = i18next.createInstance().use(reports);
   void instance.init({
     resources: locales,
     lng: language,
     fallbackLng: 'en',
     defaultNS: NAMESPACE,
     initAsync: false,
+    debug: true,
   });
 }
 
