@@ -20,7 +20,7 @@ export type GlckReader = (datab64: string, password: string) => Promise<GlckItem
 
 type FileResult = ParseResult<Certificate> & { pkcs8: string };
 
-let readGlck: GlckReader | undefined;
+export let readGlck: GlckReader | undefined;
 
 /** The containers build on this folder, so their reader is handed in at start. */
 export function setGlckReader(reader: GlckReader): void {

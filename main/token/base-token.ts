@@ -34,17 +34,22 @@ import { TokenInfo } from '../pkcs11/token-info';
 import type { Certificate } from '../pki/certificate';
 import type { BaseExtension } from '../pki/extensions';
 import { KeyStorePolicy } from '../pki/policies';
+import * as files from './ops/certificate-file';
+import { importPrivateKeyDirect } from './ops/create-private-key';
 import * as crypt from './ops/crypt';
 import * as deletion from './ops/delete-cert';
 import * as exporting from './ops/export-cert';
 import * as generation from './ops/generate';
 import * as importing from './ops/import-cert';
 import * as objects from './ops/import-objects';
+import { importX509Cert } from './ops/import-x509';
+import { removeCertWithPubkey } from './ops/install-with-key';
 import * as loading from './ops/load-certificates';
 import * as sessions from './ops/login';
 import * as osStore from './ops/os-store';
 import * as pins from './ops/pins';
 import * as signing from './ops/sign';
+import { importPrivateKey } from './ops/unwrap-private-key';
 import { X509Cache } from './x509-cache';
 
 const log = Logger.getLogger('BaseToken');
@@ -165,10 +170,10 @@ export abstract class BaseToken extends HandleObject {
     session: Session,
     objectId: Uint8Array,
     datab64: string,
-    extractable: boolean,
+    _extractable: boolean,
     isHW: boolean,
   ): Promise<boolean> {
-    return objects.importPrivateKeyDirect(this, session, objectId, datab64, extractable, isHW);
+    return importPrivateKeyDirect(this, session, objectId, datab64, isHW);
   }
 
   async importPrivateKey(
@@ -179,11 +184,11 @@ export abstract class BaseToken extends HandleObject {
     isHW: boolean,
     strongKeyProtection: boolean,
   ): Promise<boolean> {
-    return objects.importPrivateKey(this, session, objectId, datab64, extractable, isHW, strongKeyProtection);
+    return importPrivateKey(this, session, objectId, datab64, extractable, isHW, strongKeyProtection);
   }
 
   async importX509Cert(session: Session, objectId: Uint8Array, datab64: string): Promise<boolean> {
-    return objects.importX509Cert(this, session, objectId, datab64);
+    return importX509Cert(this, session, objectId, datab64);
   }
 
   /** The CKA_ID in a key or certificate object id, in hex. */
@@ -320,12 +325,12 @@ export abstract class BaseToken extends HandleObject {
     return crypt.decrypt(this, certId, paddingType, hashAlgo, datab64);
   }
 
-  async processCaAndEeCerts(format: string, datab64: string, pwd?: string): Promise<importing.FileContents> {
-    return importing.processCaAndEeCerts(format, datab64, pwd);
+  async processCaAndEeCerts(format: string, datab64: string, pwd?: string): Promise<files.FileContents> {
+    return files.processCaAndEeCerts(format, datab64, pwd);
   }
 
   async _verifyKeyTypeAndSize(cert: Certificate): Promise<void> {
-    return importing.verifyKeyTypeAndSize(this, cert);
+    return objects.verifyKeyTypeAndSize(this, cert);
   }
 
   async _installCert(
@@ -348,7 +353,7 @@ export abstract class BaseToken extends HandleObject {
   }
 
   async _removeCertWithPubkey(cert: Certificate): Promise<boolean> {
-    return importing.removeCertWithPubkey(this, cert);
+    return removeCertWithPubkey(this, cert);
   }
 
   /** `importCA` holds the serial numbers of the CA certificates that are wanted. */

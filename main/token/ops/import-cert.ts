@@ -1,41 +1,144 @@
-import type { Result } from '../../../common/result';
 import type { ImportOptions, ImportResult } from '../../../common/token-results';
+import type { Session } from '../../../platform/cryptoki/session';
+import { Logger } from '../../core/logger';
+import { Misc } from '../../core/misc';
+import { t } from '../../locales';
 import type { Certificate } from '../../pki/certificate';
 import type { BaseToken } from '../base-token';
+import type { FileContents } from './certificate-file';
+import { installWithKey } from './install-with-key';
+import { runLocked } from './locked-work';
 
-/** The contents of a certificate file, each list in the order of the file. */
-export interface FileContents extends Result {
-  eeCerts: Certificate[];
-  caCerts: Certificate[];
-  /** Base64 of the private key's PKCS#8 DER, empty when there is none. */
-  pkcs8: string;
+const log = Logger.getLogger('BaseToken');
+
+const CERTIFICATE_FORMATS = ['X509', 'PKCS7'];
+const KEY_FORMATS = ['PKCS12', 'GLCK'];
+
+interface Import {
+  token: BaseToken;
+  session: Session;
+  file: FileContents;
+  /** Those CA certificates of the file that the caller wants. */
+  authorities: Certificate[];
+  extractable: boolean;
+  options: ImportOptions;
 }
 
-export async function processCaAndEeCerts(
-  _format: string,
-  _datab64: string,
-  _pwd?: string,
-): Promise<FileContents> {
-  throw new Error('not built yet');
-}
-
-/** Throws when the token can't hold the certificate's key. */
-export async function verifyKeyTypeAndSize(_token: BaseToken, _cert: Certificate): Promise<void> {
-  throw new Error('not built yet');
-}
-
-export async function removeCertWithPubkey(_token: BaseToken, _cert: Certificate): Promise<boolean> {
-  throw new Error('not built yet');
-}
-
+/**
+ * Brings the user's certificate of a file onto the token, with its private key when the file has one, and the
+ * chosen CA certificates. What was created before an error stays.
+ */
 export async function importCert(
-  _token: BaseToken,
-  _format: string,
-  _datab64: string,
-  _passwd: string | undefined,
-  _importCA: string[] | undefined,
-  _extractable: boolean,
-  _options?: ImportOptions,
+  token: BaseToken,
+  format: string,
+  datab64: string,
+  passwd: string | undefined,
+  importCA: string[] | undefined,
+  extractable: boolean,
+  options?: ImportOptions,
 ): Promise<ImportResult> {
-  throw new Error('not built yet');
+  // Without the data: even a file of certificates may have a private key beside them.
+  log.info(`importCert():${JSON.stringify({ format, importCA, extractable, options })}`);
+
+  const { value, error } = await runLocked(token, 'importCert', async () => {
+    const session = openSession(token);
+    if (![...CERTIFICATE_FORMATS, ...KEY_FORMATS].includes(format)) {
+      throw new Error(t('error.import-invalid-format-cert'));
+    }
+    await token.loginByPinPad('import');
+    const file = await token.processCaAndEeCerts(format, datab64, passwd);
+    if (!file.success) {
+      throw new Error(`Import failed: Unable to process given ${format}, error=${file.error}`);
+    }
+    const authorities = file.caCerts.filter(({ serial }) => importCA?.includes(serial));
+    const work = { token, session, file, authorities, extractable, options: options ?? {} };
+    const isInstalled = KEY_FORMATS.includes(format) ? await importKey(work) : await importCertificates(work);
+    const failure = authorities.length > 0 ? await importAuthorities(work, isInstalled) : '';
+    const mustReplug = Misc.isMac() && token.keyStoreType === 'HWToken';
+    return { error: failure, warning: mustReplug ? t('sync-cert-os-store.replug-token') : '' };
+  });
+  const result = value ?? { error, warning: '' };
+  return { success: !result.error, ...result };
+}
+
+function openSession({ crypto }: BaseToken): Session {
+  try {
+    if (crypto) return crypto.session;
+  } catch (error) {
+    log.error(`importCert():${error}`);
+  }
+  throw new Error('Failed to get crypto session');
+}
+
+/** Whether any certificate was installed. A key that was generated on the token finds its certificate here. */
+async function importCertificates({ token, session, file, authorities, options }: Import): Promise<boolean> {
+  let isInstalled = false;
+  for (const certificate of file.eeCerts) {
+    const isThere = (await token.findCertByThumbprint(certificate.thumbprintSha256)) !== undefined;
+    if (isThere && !token.areDuplicatesAllowed()) {
+      assertWorkLeft(authorities);
+      continue;
+    }
+    await token._verifyKeyTypeAndSize(certificate);
+    await token._installCert(session, certificate, options);
+    isInstalled = true;
+  }
+  return isInstalled;
+}
+
+/** Whether the certificate and its key were installed. */
+async function importKey(work: Import): Promise<boolean> {
+  const { token, session, file, authorities, extractable, options } = work;
+  const [certificate, ...others] = file.eeCerts;
+  if (!file.pkcs8) throw new Error(t('error.private-key-not-found'));
+  if (others.length > 0) throw new Error(t('error.invalid-cert-data'));
+  if (!certificate) throw new Error(t('error.no-ee-cert-found'));
+
+  const found = await token.findCertByThumbprint(certificate.thumbprintSha256);
+  const key = found && (await token.findKeyByCert('private', found));
+  const isReplaced = found && (options.overwriteExisting || !key);
+  if (found && !isReplaced && !token.areDuplicatesAllowed()) {
+    assertWorkLeft(authorities);
+    return false;
+  }
+  const old = isReplaced ? { certificate: found, key } : undefined;
+  await installWithKey(token, session, certificate, file.pkcs8, extractable, options, old);
+  return true;
+}
+
+/** A certificate that is there already is no failure while CA certificates are still to come. */
+function assertWorkLeft(authorities: Certificate[]): void {
+  if (authorities.length === 0) throw new Error(t('error.import-cert-already-exists'));
+}
+
+/** Gives the text of a failure, or nothing. */
+async function importAuthorities(work: Import, isInstalled: boolean): Promise<string> {
+  const { token, session, authorities, options } = work;
+  if (options.installToCaStore && Misc.isWin()) {
+    if (await token.installCaCertsIntoCaStore(authorities.map(({ pem }) => pem))) return '';
+    const key = isInstalled
+      ? 'import-ee-cert-succeeded-ca-cert-failed-os-store'
+      : 'import-ca-cert-failed-os-store';
+    return t(`error.${key}`);
+  }
+  if (!token.canInstallCaCertsOnToken()) {
+    log.warn("importCert():Can't install CA certificates into current token");
+    return '';
+  }
+  for (const authority of authorities) {
+    const { serial, thumbprintSha256 } = authority;
+    try {
+      // Not by the serial alone: each authority counts its own.
+      if (await token.findCertByThumbprint(thumbprintSha256)) {
+        log.warn(`importCert():the CA already exists, skipping, serial = ${serial}`);
+        continue;
+      }
+      await token._verifyKeyTypeAndSize(authority);
+      await token._installCert(session, authority, options);
+    } catch (error) {
+      log.error(`importCert():serial = ${serial}, error = ${error}`);
+      return t('error.import-ca-cert-failed', { serial, error: Misc.getErrMsg(error) });
+    }
+  }
+  return '';
 }

@@ -1,57 +1,60 @@
 import type { ImportOptions } from '../../../common/token-results';
 import type { Session } from '../../../platform/cryptoki/session';
+import { Logger } from '../../core/logger';
+import { t } from '../../locales';
 import type { Certificate } from '../../pki/certificate';
 import type { BaseToken } from '../base-token';
 
-export async function importPrivateKeyDirect(
-  _token: BaseToken,
-  _session: Session,
-  _objectId: Uint8Array,
-  _datab64: string,
-  _extractable: boolean,
-  _isHW: boolean,
-): Promise<boolean> {
-  throw new Error('not built yet');
-}
+const log = Logger.getLogger('BaseToken');
 
-export async function importPrivateKey(
-  _token: BaseToken,
-  _session: Session,
-  _objectId: Uint8Array,
-  _datab64: string,
-  _extractable: boolean,
-  _isHW: boolean,
-  _strongKeyProtection: boolean,
-): Promise<boolean> {
-  throw new Error('not built yet');
-}
-
-export async function importX509Cert(
-  _token: BaseToken,
-  _session: Session,
-  _objectId: Uint8Array,
-  _datab64: string,
-): Promise<boolean> {
-  throw new Error('not built yet');
+/** Throws when the token can't hold the certificate's key. */
+export async function verifyKeyTypeAndSize(token: BaseToken, cert: Certificate): Promise<void> {
+  const { publicKey, keyType } = cert;
+  if (!publicKey) throw new Error(t('error.public-key-not-found'));
+  if (!token.isKeyAlgoSupported(keyType)) {
+    const interpolation = { escapeValue: false };
+    throw new Error(
+      t('error.keytype-not-supported-by-token', { keyType, token: token.label, interpolation }),
+    );
+  }
+  const keySize = publicKey.getKeySize();
+  const [min, max] = [token.getMinKeySize(keyType), token.getMaxKeySize(keyType)];
+  if (keySize < min || keySize > max) {
+    throw new Error(t('error.keysize-not-supported-by-token', { keySize, min, max }));
+  }
 }
 
 export async function installCert(
-  _token: BaseToken,
-  _session: Session,
-  _cert: Certificate,
-  _options: ImportOptions,
-  _objId?: Uint8Array,
+  token: BaseToken,
+  session: Session,
+  cert: Certificate,
+  options: ImportOptions,
+  objId?: Uint8Array,
 ): Promise<void> {
-  throw new Error('not built yet');
+  const objectId = objId ?? token.generateObjectId(options.slot);
+  if (!(await token.importX509Cert(session, objectId, cert.pem))) {
+    throw new Error(t('error.import-cert-failed'));
+  }
 }
 
+/** Each token takes a private key in one of two ways. */
 export async function installPrivateKey(
-  _token: BaseToken,
-  _session: Session,
-  _pkcs8: string,
-  _extractable: boolean,
-  _options: ImportOptions,
-  _objId?: Uint8Array,
+  token: BaseToken,
+  session: Session,
+  pkcs8: string,
+  extractable: boolean,
+  options: ImportOptions,
+  objId?: Uint8Array,
 ): Promise<void> {
-  throw new Error('not built yet');
+  const isHW = token.keyStoreType === 'HWToken';
+  const objectId = objId ?? token.generateObjectId(options.slot);
+  const isStrong = options.strongKeyProtection ?? false;
+  try {
+    if (await token.importPrivateKey(session, objectId, pkcs8, extractable, isHW, isStrong)) return;
+  } catch (error) {
+    log.warn(`_installPrivateKey():The token doesn't unwrap the key, error = ${error}`);
+  }
+  if (!(await token.importPrivateKeyDirect(session, objectId, pkcs8, extractable, isHW))) {
+    throw new Error(t('error.import-private-key-failed'));
+  }
 }

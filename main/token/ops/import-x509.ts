@@ -1,0 +1,127 @@
+import { ObjectIdentifier } from 'asn1js';
+import * as pkijs from 'pkijs';
+import { v4 as uuidv4 } from 'uuid';
+import { CKC, ObjectClass } from '../../../platform/cryptoki/constants';
+import type { Session } from '../../../platform/cryptoki/session';
+import type { AttributeTemplate } from '../../../platform/cryptoki/template';
+import { Logger } from '../../core/logger';
+import { Misc } from '../../core/misc';
+import { t } from '../../locales';
+import { fromHex, toDer } from '../../pkcs11/keys/der';
+import { ECCurve } from '../../pkcs11/keys/ec-curve';
+import { ECPublicKey } from '../../pkcs11/keys/ec-keys';
+import { MLDSAPublicKey } from '../../pkcs11/keys/ml-dsa-keys';
+import { RSAPublicKey } from '../../pkcs11/keys/rsa-keys';
+import { SLHDSAPublicKey } from '../../pkcs11/keys/slh-dsa-keys';
+import type { Certificate } from '../../pki/certificate';
+import { X509 } from '../../pki/x509';
+import type { BaseToken } from '../base-token';
+import { KEY_TYPES } from './unwrap-private-key';
+import { isMadeByYubico } from './yubikey-slots';
+
+const log = Logger.getLogger('BaseToken');
+
+/** Creates the certificate object and, unless it is there, the one of its public key. */
+export async function importX509Cert(
+  token: BaseToken,
+  session: Session,
+  objectId: Uint8Array,
+  datab64: string,
+): Promise<boolean> {
+  if (!datab64) {
+    log.error('importX509Cert():The given datab64 is empty');
+    return false;
+  }
+  const [certificate] = X509.parse(datab64).certs;
+  if (!certificate) return false;
+  const uuid = uuidv4();
+  // A YubiKey keeps the public key with its pair.
+  const id = isMadeByYubico(token.slotInfo)
+    ? objectId
+    : providePublicKey(session, certificate, objectId, uuid);
+  return id !== undefined && createCertificate(session, certificate, id, uuid);
+}
+
+/** The CKA_ID for the certificate, so that it is found together with its key. */
+function providePublicKey(
+  session: Session,
+  certificate: Certificate,
+  objectId: Uint8Array,
+  uuid: string,
+): Uint8Array | undefined {
+  const keyType = KEY_TYPES[certificate.keyType];
+  if (keyType === undefined) {
+    log.error('importX509Cert():PublicKey type not supported');
+    return undefined;
+  }
+  const { search, create } = describePublicKey(certificate);
+  const kind = { class: ObjectClass.PUBLIC_KEY, keyType };
+  const [match, ...others] = session.find({ ...kind, ...search, token: true });
+  if (others.length > 0) {
+    log.warn('importX509Cert():Found Multiple Objects but Expected 1: Skip Import');
+    return objectId;
+  }
+  if (match) return match.getAttribute('id');
+  session.create({ ...kind, id: objectId, label: `${certificate.keyType}-PUBLIC-${uuid}`, ...create });
+  return objectId;
+}
+
+/** How the token finds the key, and how it gets it. */
+function describePublicKey({ publicKey, subjectPublicKeyInfo }: Certificate): {
+  search: AttributeTemplate;
+  create: AttributeTemplate;
+} {
+  const usages = { token: true, verify: true };
+  const cipherUsages = { ...usages, encrypt: true, wrap: true };
+  if (publicKey instanceof RSAPublicKey) {
+    const search = {
+      modulus: fromHex(publicKey.modulus),
+      publicExponent: fromHex(publicKey.publicExponent),
+    };
+    return { search, create: { ...search, ...cipherUsages } };
+  }
+  if (publicKey instanceof ECPublicKey) {
+    const { oid } = ECCurve.create(publicKey.crv);
+    if (!oid) throw new Error(`Unsupported curve: ${publicKey.crv}`);
+    const paramsEC = toDer(new ObjectIdentifier({ value: oid }));
+    const search = { pointEC: fromHex(publicKey.octedValue()), paramsEC };
+    return { search, create: { ...search, ...cipherUsages } };
+  }
+  if (publicKey instanceof MLDSAPublicKey || publicKey instanceof SLHDSAPublicKey) {
+    const value = fromHex(publicKey.publicKeyDataHex);
+    return {
+      search: { publicKeyInfo: Misc.base64ToUint8Array(subjectPublicKeyInfo) },
+      create: { value, parameterSet: publicKey.variant.getParameterSet(), ...usages },
+    };
+  }
+  throw new Error(t('error.public-key-not-found'));
+}
+
+function createCertificate(
+  session: Session,
+  certificate: Certificate,
+  id: Uint8Array,
+  uuid: string,
+): boolean {
+  const value = Misc.base64ToUint8Array(certificate.pem);
+  const { subject, serialNumber } = pkijs.Certificate.fromBER(value);
+  const template: AttributeTemplate = {
+    class: ObjectClass.CERTIFICATE,
+    certType: CKC.X_509,
+    private: false,
+    token: true,
+    id,
+    label: `CERTIFICATE-${uuid}`,
+    serial: new Uint8Array(serialNumber.valueBlock.valueHexView),
+    subject: toDer(subject.toSchema()),
+    value,
+  };
+  try {
+    const object = session.create(template);
+    log.info(`importX509Cert():object = ${object.handle.toString('hex')}`);
+    return true;
+  } catch (error) {
+    log.error(`importX509Cert():Failed to import certificate:${Misc.getErrMsg(error)}`);
+    return false;
+  }
+}
