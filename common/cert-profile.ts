@@ -1,0 +1,120 @@
+import type { CertificateRecord } from './certificate';
+import type { CertStatus, InactiveCertStatus, ProfileStatus } from './enums';
+
+/** The web service's records of certificate profiles and issued certificates, as they travel: plain JSON. */
+
+export type ProfileValueSource =
+  'USER_INPUT' | 'FIXED_VALUE' | 'USER_INFO' | 'FROM_CSR' | 'FROM_OIDC' | 'GENERATED';
+
+interface ProfileField {
+  id: string;
+  name: string;
+  source: ProfileValueSource;
+  /** Where `source` finds the value, such as the name of a member of the user's record. */
+  sourceField?: string;
+  mandatory?: boolean;
+  multiValue?: boolean;
+}
+
+export interface SubjectAttribute extends ProfileField {
+  oid: string;
+  alias: string;
+  type: string;
+  value?: string;
+}
+
+export interface OtherNameValue {
+  typeId: string;
+  name: string;
+  value: string | { id: string; name: string; type: string; value: string }[];
+}
+
+export interface ExtensionValue extends ProfileField {
+  value?: string | OtherNameValue;
+}
+
+export interface ProfileExtension {
+  name: string;
+  alias: string;
+  value: ExtensionValue[];
+}
+
+/** A script, or an action that the program brings along, to run once a certificate has been issued. */
+export interface ScriptInfo {
+  id: string;
+  name: string;
+  version: string;
+  extension: string;
+  /** Empty for the program's own actions. */
+  type: string;
+  platform: string;
+  body: string;
+  args?: string[];
+  options?: Record<string, unknown>;
+  enabled?: boolean;
+  order?: number;
+}
+
+export interface CertProfileRecord {
+  id: string;
+  name: string;
+  /** The lowest version of this program that may use the profile. */
+  version: string;
+  description?: string;
+  status?: ProfileStatus;
+  systemName?: string;
+  systemType?: string;
+  externalId?: string;
+  accountId?: string;
+  extAcctId?: string;
+  /** The registrations of this computer that offer the profile. */
+  deviceIds?: string[];
+  isForImport?: boolean;
+  instructions?: { externalId: string; instructionFileName: string }[];
+  x509: {
+    issuer?: { alias: string; value: string }[];
+    subject: SubjectAttribute[];
+    extensions: ProfileExtension[];
+    signature?: { name: string; oid: string };
+    subjectPublicKeyInfo?: { algorithm: { name: string; oid: string }; keySize: number };
+    validity?: { days: number };
+  };
+  policy: {
+    /** `PolicyKSType` values or names of key stores. */
+    allowedKeyStores?: string[];
+    allowPrivateKeyExport?: boolean;
+    renewalWindowDays?: number;
+    deleteInactiveCerts?: { enable: boolean; inactiveCertStatus: InactiveCertStatus[] };
+    autoEnroll?: boolean;
+    allowDuplicate?: boolean;
+    keyEscrowed?: boolean;
+    hkwRecover?: { enable: boolean; auto: boolean };
+    allowedUserGroups?: Record<string, string>;
+    requireRequestorEmail?: boolean;
+    requireAdobeTnc?: boolean;
+    scriptData?: ScriptInfo[];
+  };
+  /** Added for the windows. */
+  hksCerts?: HksCertRecord[];
+}
+
+export interface HksCertRecord {
+  id: string;
+  certProfileId: string;
+  enrollmentId: string;
+  thumbprintSha256: string;
+  serialNumber: string;
+  status: CertStatus;
+  /** A renewal has superseded this certificate. */
+  isRenewed?: boolean;
+  needResume?: boolean;
+  notBefore: string;
+  notAfter: string;
+  subjectMap: Record<string, string[]>;
+  /** PEM text. */
+  cert?: string;
+  systemType?: string;
+  userId?: string;
+  /** The same certificate on a token of this computer. */
+  hkwCert?: CertificateRecord;
+}

@@ -1,0 +1,34 @@
+import type { PartialConfiguration } from './configuration';
+import type { IPCMessage } from './ipc-message';
+import type { Notice } from './notice';
+import type { TokenMessage } from './token-message';
+
+/** What the main process tells its windows on the channel "render", by sender. */
+interface WindowMessages {
+  TokenManager: TokenMessage;
+  ConfigManager: { type: 'Config'; event: 'Update'; config: PartialConfiguration };
+  Menu: { type: 'I18n'; event: 'Update'; langCode: string };
+  NotifyManager: { type: 'Notice'; event: 'Updated'; notices: Notice[] };
+  ActionManager: {
+    type: 'Action';
+    actionType: 'RunScriptsAction' | 'DLInstructionAction';
+    data: { profileId?: string; tokenId?: string; certSpkiHash?: string };
+  };
+  DeviceManager: { type: 'Device'; event: 'Expired'; userName?: string; deviceId: string };
+  AuthManager:
+    | { type: 'OpenLink'; event: 'Failed'; url: string; error?: string }
+    | { type: 'OpenLink'; event: 'Finish' };
+  TncManager: { type: 'Tnc'; event: 'AcceptDecline'; tncAccepted: boolean };
+}
+
+export type WindowMessage = {
+  [From in keyof WindowMessages]: IPCMessage<WindowMessages[From]> & { from: From };
+}[keyof WindowMessages];
+
+/** How a sign-in in the browser ended, told on the channel "recv-sso". */
+export interface SignInResult {
+  success: boolean;
+  error?: string;
+  /** "SYNCUSER", "REAUTH", or anything else for a first sign-in. */
+  useCase?: string;
+}

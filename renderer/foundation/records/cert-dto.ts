@@ -1,0 +1,35 @@
+import type { CertificateRecord } from '../../../common/certificate';
+import { recordClass } from './record-class';
+
+/** The values of each attribute of a distinguished name, by its short name. */
+export type NameMap = Map<string, string[]>;
+
+type CertFields = Omit<CertificateRecord, 'subjectMap' | 'issuerMap'> & {
+  subjectMap: NameMap;
+  issuerMap: NameMap;
+};
+
+/** Reads a name as certificate records carry it: the JSON text of a list of pairs. */
+export function parseName(text: string): NameMap {
+  const name: NameMap = new Map();
+  for (const [attribute, values] of JSON.parse(text || '[]') as [string, string[]][]) {
+    name.set(attribute, [...(name.get(attribute) ?? []), ...values]);
+  }
+  return name;
+}
+
+/** A certificate as the screens work with it. */
+export class CertDto extends recordClass<CertFields>() {
+  constructor(record: CertificateRecord) {
+    super({ ...record, subjectMap: parseName(record.subject), issuerMap: parseName(record.issuer) });
+  }
+
+  getCn(): string {
+    return this.subjectMap.get('CN')?.join(',') ?? '';
+  }
+
+  getSubjectStr(): string {
+    const pairs = [...this.subjectMap].flatMap(([name, values]) => values.map((value) => `${name}=${value}`));
+    return pairs.join(', ');
+  }
+}
