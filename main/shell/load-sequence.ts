@@ -9,7 +9,9 @@ import { startLogging } from '../core/logging/start-logging';
 import { Misc } from '../core/misc';
 import { ShellExec } from '../core/shell-exec';
 import { startTranslator, t } from '../locales';
+import { TokenManager } from '../token/token-manager';
 import { AppContext } from './app-context';
+import { connectTokens } from './connect-tokens';
 import { URI_SCHEME } from './custom-uri';
 import { registerEvents } from './events';
 
@@ -25,7 +27,8 @@ const POWERSHELL_MAJOR = 5;
 export async function loadSequence(): Promise<void> {
   const { logger, setting } = ConfigManager.getInstance().getConfig();
   startLogging(logger);
-  AppContext.create();
+  connectTokens();
+  AppContext.create([TokenManager.getInstance()]);
   startTranslator(setting.locale);
   log.info(`[Start HKW]init: mode=${process.env.NODE_ENV ?? 'production'}, platform=${process.platform}`);
   log.info(`init: versions=${JSON.stringify(process.versions)}`);

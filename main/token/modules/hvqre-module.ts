@@ -1,0 +1,62 @@
+import { existsSync, mkdirSync, readFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import type { Result } from '../../../common/result';
+import { appPaths } from '../../../platform/host';
+import { ConfigManager } from '../../core/config/config-manager';
+import { ContextUtils } from '../../core/context-utils';
+import type { KeyStore } from '../../core/key-store';
+import { developmentLibraryFolder } from '../../core/library-paths';
+import { Misc } from '../../core/misc';
+import { writeWholeFile } from '../../core/whole-file';
+import type { Slot } from '../../pkcs11/slot';
+import type { BaseToken } from '../base-token';
+import { HWModule } from './hw-module';
+
+const ENVIRONMENT_FILE = 'env_config.json';
+
+/** The document-signing agent. Its library reads two files in the agent's home when it starts. */
+export class HVQREModule extends HWModule {
+  /** Puts the environment file that ships with the program into the agent's home, unless there is one. */
+  async CopyEnvConfFile(): Promise<Result> {
+    const libraries = appPaths.isPackaged ? join(appPaths.resources, 'libs') : developmentLibraryFolder();
+    const source = join(libraries, 'qre-pkcs11', 'config', ENVIRONMENT_FILE);
+    this.log.info(`CopyEnvConfFile():source = ${source}`);
+    try {
+      if (!existsSync(source)) throw new Error(`configuration file not found: ${source}`);
+      const destination = join(ContextUtils.getUserHomeDir(), '.quiremanager', 'config', ENVIRONMENT_FILE);
+      if (existsSync(destination)) {
+        this.log.info(`CopyEnvConfFile():${destination} is there already`);
+      } else {
+        mkdirSync(dirname(destination), { recursive: true });
+        writeWholeFile(destination, readFileSync(source));
+        this.log.info(`CopyEnvConfFile():copied to ${destination}`);
+      }
+      return { success: true, error: '' };
+    } catch (error) {
+      this.log.error(`CopyEnvConfFile():${Misc.getErrMsg(error)}`);
+      return { success: false, error: Misc.getErrMsg(error) };
+    }
+  }
+
+  protected override async prepareLibrary(): Promise<boolean> {
+    const steps = [() => ConfigManager.getInstance().createQREConfig(), () => this.CopyEnvConfFile()];
+    for (const step of steps) {
+      const { success, error } = await step();
+      if (success) continue;
+      this.log.error(`load():${error}`);
+      return false;
+    }
+    return true;
+  }
+
+  protected override async prepareToken(keyStore: KeyStore, slot: Slot, slotNumber: number) {
+    const token: BaseToken = await super.prepareToken(keyStore, slot, slotNumber);
+    // The library doesn't ask for a login, but takes the user's region through one.
+    token.crypto!.isLoginRequired = true;
+    return token;
+  }
+
+  protected override async readPinQuality(): Promise<undefined> {
+    return undefined;
+  }
+}

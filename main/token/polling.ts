@@ -1,0 +1,209 @@
+import { KeyStoreIds, UserType } from '../../common/enums';
+import type { TokenEvent } from '../../common/token-message';
+import type { KeyStore } from '../core/key-store';
+import { Logger } from '../core/logger';
+import { Misc } from '../core/misc';
+import type { SlotCollection } from '../pkcs11/slot-collection';
+import type { BaseToken } from './base-token';
+import { hasSession, isWorking } from './replace-token';
+import { tokenHooks } from './token-hooks';
+import type { TokenManager } from './token-manager';
+
+/** What changes with time: removable tokens come and go, and login sessions run out. */
+
+const log = Logger.getLogger('TokenManager');
+
+export interface CheckResult {
+  update: boolean;
+  tokens: TokenEvent[];
+}
+
+const toResult = (tokens: TokenEvent[]): CheckResult => ({ update: tokens.length > 0, tokens });
+
+/** One pass of the job. With the dashboard open, one message a pass is enough. */
+export async function periodic(manager: TokenManager): Promise<void> {
+  const start = performance.now();
+  const changes = await manager.checkRemovableTokens();
+  if (changes.update) {
+    tokenHooks.renewPending().catch((error) => log.error(`periodic():renewPending: ${error}`));
+  }
+  if (changes.update && tokenHooks.isDashboardOpen()) {
+    log.info('periodic():updateTokens');
+    const message = '. You may view the changes to your dashboard by clicking the refresh icon.';
+    await tokenHooks.sendToWindows({
+      type: 'Token',
+      event: 'RemovableTokens',
+      message,
+      tokens: changes.tokens,
+    });
+  } else {
+    const { update, tokens } = await manager.checkLoginSessions();
+    if (update && tokenHooks.isDashboardOpen()) {
+      log.info('periodic():updateTokens');
+      const message = ' due to no operations for token.';
+      await tokenHooks.sendToWindows({ type: 'Token', event: 'LoginSessions', message, tokens });
+    }
+  }
+  log.silly(`periodic():elapsed = ${(performance.now() - start).toFixed(2)} (ms)`);
+}
+
+export async function checkRemovableTokens(manager: TokenManager): Promise<CheckResult> {
+  const events: TokenEvent[] = [];
+  for (const keyStore of manager.getKeyStores()) {
+    if (!keyStore.enable || !keyStore.removable) continue;
+    try {
+      events.push(...(await checkKeyStore(manager, keyStore)).tokens);
+    } catch (error) {
+      log.error(`checkRemovableTokens():${keyStore.id}:Caught Exception = ${error}`);
+    }
+  }
+  return toResult(events);
+}
+
+async function checkKeyStore(manager: TokenManager, keyStore: KeyStore): Promise<CheckResult> {
+  const { id, availableSlots } = keyStore;
+  const module = manager.modules.get(id);
+  if (!module) {
+    if (!manager.moduleNotFoundWarned.includes(id)) {
+      log.warn(`checkRemovableTokens():Module not found for ${id}`);
+      manager.moduleNotFoundWarned.push(id);
+    }
+    return toResult([]);
+  }
+  if (!module.isInitialized) {
+    log.info(`checkRemovableTokens():${id}:The module is not initialised`);
+    return toResult([]);
+  }
+  const slots = module.getSlots(true);
+  if (slots.length < availableSlots) {
+    log.info(`checkRemovableTokens():${id}:Removed slot from ${availableSlots} to ${slots.length}`);
+    return manager.removeSlots(keyStore, slots);
+  }
+  if (slots.length > availableSlots) {
+    log.info(`checkRemovableTokens():${id}:Inserted slot from ${availableSlots} to ${slots.length}`);
+    return manager.insertSlots(keyStore, slots);
+  }
+  return slots.length > 0 ? manager.updateSlots(keyStore, slots) : toResult([]);
+}
+
+export async function updateSlots(
+  manager: TokenManager,
+  keyStore: KeyStore,
+  slots: SlotCollection,
+): Promise<CheckResult> {
+  return collect('updateSlots', async (events) => {
+    // Pulled out and put back between two passes: the library has ended the sessions, and the login.
+    const held = manager.findTokenByKeyStoreId(keyStore.id);
+    const isReplugged = held.some((token) => token.status === 'ACTIVE' && !hasSession(token));
+    for (const slot of slots) {
+      const fresh = slot.getToken();
+      const token = manager.getTokenByHash(fresh.hash);
+      if (!token || !(isReplugged || manager.checkUpdateToken(token, fresh))) {
+        log.debug('updateSlots():No Updates');
+        continue;
+      }
+      token.slotInfo.update(fresh.slotInfo);
+      token.tokenInfo.update();
+      events.push({ tokenLabel: fresh.tokenInfo.label, event: 'update' });
+    }
+    if (isReplugged) await manager.load(keyStore);
+  });
+}
+
+/** All tokens that came together are loaded at once, and the first of them is reported. */
+export async function insertSlots(
+  manager: TokenManager,
+  keyStore: KeyStore,
+  slots: SlotCollection,
+): Promise<CheckResult> {
+  return collect('insertSlots', async (events) => {
+    for (const slot of slots) {
+      const { hash, tokenInfo } = slot.getToken();
+      const held = manager.findTokenByKeyStoreId(keyStore.id);
+      if (held.some((token) => token.removable && token.hash === hash)) continue;
+      await manager.load(keyStore);
+      events.push({ tokenLabel: tokenInfo.label, event: 'inserted' });
+    }
+    // It looks like one that is there already. Only a load takes the new count.
+    if (events.length === 0) await manager.load(keyStore);
+  });
+}
+
+export async function removeSlots(
+  manager: TokenManager,
+  keyStore: KeyStore,
+  slots: SlotCollection,
+): Promise<CheckResult> {
+  return collect('removeSlots', async (events) => {
+    const present = [...slots].map((slot) => slot.getToken().hash);
+    const held = manager.findTokenByKeyStoreId(keyStore.id);
+    const missing = held.filter(({ removable, hash }) => removable && !present.includes(hash));
+    // Also when it was none of ours: only a load takes the new count.
+    await manager.load(keyStore);
+    for (const { label } of missing) {
+      log.info(`removeSlots():Removed Token ${label}`);
+      events.push({ tokenLabel: label, event: 'removed' });
+    }
+  });
+}
+
+/** The events found until all is done or something fails. */
+async function collect(name: string, work: (events: TokenEvent[]) => Promise<void>): Promise<CheckResult> {
+  const events: TokenEvent[] = [];
+  try {
+    await work(events);
+  } catch (error) {
+    log.error(`${name}():Caught Exception = ${error}`);
+  }
+  log.debug(`${name}():events = ${JSON.stringify(events)}`);
+  return toResult(events);
+}
+
+export function checkUpdateToken(token: BaseToken, fresh: BaseToken): boolean {
+  return !(token.slotInfo.compare(fresh.slotInfo) && token.tokenInfo.compare(fresh.tokenInfo));
+}
+
+/** A token with work under way is left to the next pass: waiting for it would keep the others waiting. */
+export async function checkLoginSessions(manager: TokenManager): Promise<CheckResult> {
+  const events: TokenEvent[] = [];
+  const now = Date.now();
+  for (const token of manager.tokens.values()) {
+    const { loginSessionExpiration, loginSessionValidity, loginUser, tokenInfo } = token;
+    if (loginSessionExpiration === 0 || loginSessionExpiration >= now || isWorking(token)) continue;
+    log.info(`checkLoginSessions():${token.id}:The session of ${UserType[loginUser]} has run out`);
+    const { success } = await token.logout(loginUser);
+    if (success && loginSessionValidity > 0) events.push({ tokenLabel: tokenInfo.label, event: 'update' });
+  }
+  return toResult(events);
+}
+
+export function extendLoginSessions(manager: TokenManager): void {
+  const now = Date.now();
+  for (const token of manager.tokens.values()) {
+    if (token.loginSessionExpiration <= now) continue;
+    token.loginSessionExpiration = now + token.loginSessionValidity * 1000;
+    log.debug(`extendLoginSessions():${token.id}`);
+  }
+}
+
+/** Ends the logins and opens fresh sessions. What fails on one token keeps no other from it. */
+export async function refresh(manager: TokenManager): Promise<void> {
+  const failures: unknown[] = [];
+  for (const token of manager.tokens.values()) {
+    const { id, status } = token;
+    log.info(`refresh():${id}:status = ${status}`);
+    const isOfSystem = [KeyStoreIds.MACOS, KeyStoreIds.WINOS].some((each) => id.includes(each));
+    if (status !== 'ACTIVE' || isOfSystem) continue;
+    log.debug(`refresh():${JSON.stringify(token.info)}`);
+    const reopen = async () => {
+      await token.logout(token.loginUser);
+      token.crypto?.slot.closeAll();
+      await token.open(true);
+    };
+    await token.withLock(reopen).catch((error) => {
+      log.error(`refresh():${id}:${Misc.getErrMsg(error)}`);
+      failures.push(error);
+    });
+  }
+  if (failures.length > 0) throw failures[0];
+}

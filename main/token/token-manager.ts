@@ -1,0 +1,329 @@
+import AsyncLock from 'async-lock';
+import type { Configuration, KeyStoreSetting } from '../../common/configuration';
+import { UserType } from '../../common/enums';
+import type { Result } from '../../common/result';
+import type {
+  BackupResult,
+  CsrResult,
+  DataResult,
+  ExportResult,
+  ImportResult,
+  RegistrationOption,
+  ResetPinResult,
+  RestoreResult,
+} from '../../common/token-results';
+import { ConfigManager } from '../core/config/config-manager';
+import type { KeyStore } from '../core/key-store';
+import { Logger } from '../core/logger';
+import { Misc } from '../core/misc';
+import type { SlotCollection } from '../pkcs11/slot-collection';
+import type { Certificate } from '../pki/certificate';
+import type { BaseToken } from './base-token';
+import * as loading from './key-store-loading';
+import * as polling from './polling';
+import { waitForWork } from './replace-token';
+import { tokenHooks } from './token-hooks';
+import * as operations from './token-operations';
+import { TokenRegistry } from './token-registry';
+
+const log = Logger.getLogger('TokenManager');
+
+const FAILED: Result = { success: false, error: '' };
+const FAILED_WITH_ID: RestoreResult = { ...FAILED, tokenId: '' };
+const FAILED_WITH_DATA: DataResult = { ...FAILED, datab64: '' };
+
+type Arguments<Method extends 'importCert' | 'exportCert' | 'generate' | 'encrypt' | 'decrypt'> = Parameters<
+  BaseToken[Method]
+>;
+
+/**
+ * Everything reaches the tokens through here. Each operation runs alone: neither another one nor the search for
+ * removable tokens happens meanwhile.
+ */
+export class TokenManager extends TokenRegistry {
+  private static instance: TokenManager | undefined;
+
+  readonly LOCK = 'TokenManagerLock';
+  readonly lock = new AsyncLock();
+  /** Loads one key store after the other, whoever asks. Taken after `lock`. */
+  private readonly loads = new AsyncLock();
+  /** Key stores of which the log says already that they have no library. */
+  readonly moduleNotFoundWarned: string[] = [];
+
+  static getInstance(): TokenManager {
+    TokenManager.instance ??= new TokenManager();
+    return TokenManager.instance;
+  }
+
+  start(): Promise<void> {
+    tokenHooks.sendUpdate = () => this.sendUpdate();
+    return this.loadAlone(async () => {
+      this.clear();
+      await loading.loadKeyStores(this, ConfigManager.getInstance().getConfig());
+    });
+  }
+
+  /** The libraries stay loaded, and the device token stays in reach. */
+  stop(): Promise<void> {
+    return this.loadAlone(async () => {
+      const tokens = [...this.tokens.values()];
+      await waitForWork(this.deviceToken ? [...tokens, this.deviceToken] : tokens);
+      for (const token of tokens) token.release();
+      this.clear();
+    });
+  }
+
+  loadKeyStores(config: Pick<Configuration, 'keystores'>): Promise<void> {
+    return this.loadAlone(() => loading.loadKeyStores(this, config));
+  }
+
+  loadKeyStore(entry: KeyStoreSetting): Promise<void> {
+    return this.loadAlone(() => loading.loadKeyStore(this, entry));
+  }
+
+  /** Loads the library afresh. */
+  reload(keyStore: KeyStore): Promise<void> {
+    return this.loadAlone(() => loading.reload(this, keyStore));
+  }
+
+  /** Lists the tokens again through the library that is loaded. */
+  load(keyStore: KeyStore): Promise<void> {
+    return this.loadAlone(() => loading.load(this, keyStore));
+  }
+
+  clearKeyStorebyId(keyStoreId: string): Promise<void> {
+    return this.loadAlone(() => loading.clearKeyStore(this, keyStoreId));
+  }
+
+  setKeyStoreState(keyStoreId: string, enable: boolean): Promise<void> {
+    return this.loadAlone(() => loading.setKeyStoreState(this, keyStoreId, enable));
+  }
+
+  /** For whoever is about to replace the token. */
+  deleteToken(tokenId: string): void {
+    const { deviceToken } = this;
+    if (deviceToken?.id === tokenId) this.deviceToken = undefined;
+    (this.tokens.get(tokenId) ?? (deviceToken?.id === tokenId ? deviceToken : undefined))?.release();
+    this.tokens.delete(tokenId);
+  }
+
+  async postActions(): Promise<void> {
+    for (const token of this.tokens.values()) await token.postActions();
+  }
+
+  sendUpdate(): void {
+    tokenHooks
+      .sendToWindows({ type: 'Token', event: 'Update', tokens: [] })
+      .catch((error) => log.error(`sendUpdate():${Misc.getErrMsg(error)}`));
+  }
+
+  /** The job "TokenPeriodic". */
+  readonly periodic = (): Promise<void> => polling.periodic(this);
+
+  checkRemovableTokens(): Promise<polling.CheckResult> {
+    return this.alone(() => polling.checkRemovableTokens(this));
+  }
+
+  updateSlots(keyStore: KeyStore, slots: SlotCollection): Promise<polling.CheckResult> {
+    return polling.updateSlots(this, keyStore, slots);
+  }
+
+  insertSlots(keyStore: KeyStore, slots: SlotCollection): Promise<polling.CheckResult> {
+    return polling.insertSlots(this, keyStore, slots);
+  }
+
+  removeSlots(keyStore: KeyStore, slots: SlotCollection): Promise<polling.CheckResult> {
+    return polling.removeSlots(this, keyStore, slots);
+  }
+
+  checkUpdateToken(token: BaseToken, fresh: BaseToken): boolean {
+    return polling.checkUpdateToken(token, fresh);
+  }
+
+  checkLoginSessions(): Promise<polling.CheckResult> {
+    return this.alone(() => polling.checkLoginSessions(this));
+  }
+
+  /** The local API is in use, so nobody is logged out for idleness. */
+  extendLoginSessions(): Promise<void> {
+    return this.alone(async () => polling.extendLoginSessions(this));
+  }
+
+  refresh(): Promise<void> {
+    return this.alone(() => polling.refresh(this));
+  }
+
+  async login(tokenId: string, userType: UserType, pin: string): Promise<Result> {
+    const shown = { tokenId, userType: UserType[userType], pin: Misc.toMaskedString(pin) };
+    const result = await this.run('login', shown, FAILED, () => this.getToken(tokenId).login(userType, pin));
+    if (result.success) this.sendUpdate();
+    return result;
+  }
+
+  async logout(tokenId: string, userType: UserType): Promise<Result> {
+    const shown = { tokenId, userType: UserType[userType] };
+    const result = await this.run('logout', shown, FAILED, () => this.getToken(tokenId).logout(userType));
+    if (result.success) this.sendUpdate();
+    return result;
+  }
+
+  changePIN(tokenId: string, pin: string, newpin: string, userType: UserType): Promise<Result> {
+    const shown = { tokenId, userType: UserType[userType], ...masked({ pin, newpin }) };
+    return this.run('changePIN', shown, FAILED, () =>
+      this.getToken(tokenId).changePIN(pin, newpin, userType),
+    );
+  }
+
+  /** Leaves nobody logged in. */
+  verifyPIN(tokenId: string, pin: string): Promise<Result> {
+    const shown = { tokenId, ...masked({ pin }) };
+    return this.run('verifyPIN', shown, FAILED, () => operations.verifyPIN(this, tokenId, pin));
+  }
+
+  async initToken(tokenId: string, sopin: string, pin: string, label: string): Promise<RestoreResult> {
+    const shown = { tokenId, label, ...masked({ sopin, pin }) };
+    const result = await this.run('initToken', shown, FAILED_WITH_ID, () =>
+      operations.initToken(this, tokenId, sopin, pin, label),
+    );
+    if (result.tokenId === '') return result;
+    // The service may be waiting for this manager, so its turn comes only now.
+    return tokenHooks.updateCertificateService().then(
+      () => result,
+      (error) => ({ ...result, error: result.error || Misc.getErrMsg(error) }),
+    );
+  }
+
+  resetPIN(
+    tokenId: string,
+    sopin: string,
+    pin: string,
+    label: string,
+    keyAlgo?: string,
+  ): Promise<ResetPinResult & RestoreResult> {
+    const shown = { tokenId, label, keyAlgo, ...masked({ sopin, pin }) };
+    return this.run('resetPIN', shown, FAILED_WITH_ID, () =>
+      operations.resetPIN(this, tokenId, sopin, pin, label, keyAlgo),
+    );
+  }
+
+  importCert(tokenId: string, ...args: Arguments<'importCert'>): Promise<ImportResult> {
+    const [format, datab64, passwd, importCA, extractable, options] = args;
+    log.silly(`importCert():datab64 = ${datab64}`);
+    const shown = { tokenId, format, importCA, extractable, options, ...masked({ passwd }) };
+    const failure = { ...FAILED, warning: '' };
+    return this.run('importCert', shown, failure, () => this.getToken(tokenId).importCert(...args));
+  }
+
+  exportCert(tokenId: string, ...args: Arguments<'exportCert'>): Promise<ExportResult> {
+    const [format, , passwd, importCA, encAlgo] = args;
+    const shown = { tokenId, format, importCA, encAlgo, ...masked({ passwd }) };
+    const failure = { ...FAILED, exported: '' };
+    return this.run('exportCert', shown, failure, () => this.getToken(tokenId).exportCert(...args));
+  }
+
+  generate(tokenId: string, ...args: Arguments<'generate'>): Promise<CsrResult> {
+    const [format, keyType, keySize, sigAlgo, extractable, options] = args;
+    const shown = { tokenId, format, keyType, keySize, sigAlgo, extractable, options };
+    const failure = { ...FAILED, csr: '' };
+    return this.run('generate', shown, failure, () => this.getToken(tokenId).generate(...args));
+  }
+
+  encrypt(tokenId: string, ...args: Arguments<'encrypt'>): Promise<DataResult> {
+    const [certId, paddingType, hashAlgo] = args;
+    const shown = { tokenId, certId, paddingType, hashAlgo };
+    return this.run('encrypt', shown, FAILED_WITH_DATA, () => this.getToken(tokenId).encrypt(...args));
+  }
+
+  decrypt(tokenId: string, ...args: Arguments<'decrypt'>): Promise<DataResult> {
+    const [certId, paddingType, hashAlgo] = args;
+    const shown = { tokenId, certId, paddingType, hashAlgo };
+    return this.run('decrypt', shown, FAILED_WITH_DATA, () => this.getToken(tokenId).decrypt(...args));
+  }
+
+  /** With the token on which the certificate lies, whatever `tokenId` says. */
+  sign(
+    tokenId: string,
+    cert: Certificate | undefined,
+    sigAlgo: string,
+    format: string,
+    datab64: string,
+    options?: unknown,
+  ): Promise<DataResult> {
+    const shown = { tokenId, certId: cert?.id, sigAlgo, format, options };
+    return this.run('sign', shown, FAILED_WITH_DATA, async () => {
+      if (!cert) throw new Error(':Failed to find certificate');
+      return this.getToken(cert.tokenId).sign(cert.id, sigAlgo, format, datab64, options);
+    });
+  }
+
+  delete({ id, tokenId }: Certificate): Promise<Result> {
+    return this.run('delete', { id, tokenId }, FAILED, () => this.getToken(tokenId).deleteCert(id));
+  }
+
+  backupToken(tokenId: string, sopin: string, pin: string, pswd: string): Promise<BackupResult> {
+    const shown = { tokenId, ...masked({ sopin, pin, pswd }) };
+    const failure = { ...FAILED, filename: '', base64: '' };
+    return this.run('backupToken', shown, failure, () =>
+      operations.backupToken(this, tokenId, sopin, pin, pswd),
+    );
+  }
+
+  restoreToken(tokenId: string, ...backup: Parameters<BaseToken['restoreToken']>): Promise<RestoreResult> {
+    const [, sopin, pin, pswd, archive] = backup;
+    const shown = { tokenId, archive, ...masked({ sopin, pin, pswd }) };
+    return this.run('restoreToken', shown, FAILED_WITH_ID, () =>
+      operations.restoreToken(this, tokenId, ...backup),
+    );
+  }
+
+  registerProvider(option: RegistrationOption): Promise<Result> {
+    return this.run('registerProvider', { option }, FAILED, () =>
+      operations.register(this, 'registerProvider', option),
+    );
+  }
+
+  /** Waits only for others of its kind: it takes long, and changes nothing on the token. */
+  registerToken(option: RegistrationOption): Promise<Result> {
+    const work = () => operations.register(this, 'registerToken', option);
+    return this.run('registerToken', { option }, FAILED, work, `${this.LOCK}registerToken`);
+  }
+
+  /** `shown` goes into the log. What `work` throws becomes the error of `failure`. */
+  private async run<T extends Result>(
+    method: string,
+    shown: object,
+    failure: T,
+    work: () => Promise<T>,
+    lockName = this.LOCK,
+  ): Promise<T> {
+    log.info(`${method}():${JSON.stringify(shown)}`);
+    try {
+      const result = await this.lock.acquire(lockName, work);
+      log.debug(`${method}():success = ${result.success}, error = ${result.error}`);
+      return result;
+    } catch (error) {
+      log.error(`${method}():Caught Exception = ${Misc.getErrMsg(error)}`);
+      return { ...failure, error: Misc.getErrMsg(error) };
+    }
+  }
+
+  private alone<T>(work: () => Promise<T>): Promise<T> {
+    return this.lock.acquire(this.LOCK, work);
+  }
+
+  private loadAlone(work: () => Promise<void>): Promise<void> {
+    return this.loads.acquire('load', work);
+  }
+
+  private clear(): void {
+    this.keystores.clear();
+    this.modules.clear();
+    this.tokens.clear();
+  }
+}
+
+function masked(secrets: Record<string, string | undefined>): Record<string, string> {
+  return Object.fromEntries(
+    Object.entries(secrets).map(([name, secret]) => [name, Misc.toMaskedString(secret)]),
+  );
+}

@@ -1,0 +1,111 @@
+import { ActionStatus, UserType } from '../../common/enums';
+import type { Result } from '../../common/result';
+import type { TokenRecord } from '../../common/token';
+import type {
+  BackupResult,
+  RegistrationOption,
+  ResetPinResult,
+  RestoreResult,
+} from '../../common/token-results';
+import { Service } from '../automation/service';
+import { ConfigManager } from '../core/config/config-manager';
+import { Logger } from '../core/logger';
+import { Misc } from '../core/misc';
+import type { BaseToken } from './base-token';
+import { tokenHooks } from './token-hooks';
+import { TokenManager } from './token-manager';
+
+const log = Logger.getLogger('TokenMgmtService');
+
+/** What the local API and the actions do with tokens. The token manager turns every failure into a result. */
+export class TokenMgmtService extends Service {
+  private static instance: TokenMgmtService | undefined;
+
+  static override getInstance(): TokenMgmtService {
+    TokenMgmtService.instance ??= new TokenMgmtService(
+      ConfigManager.getInstance().getServiceConfig('TokenMgmtService'),
+    );
+    return TokenMgmtService.instance;
+  }
+
+  getTokens(): TokenRecord[] {
+    return this.manager.getTokens().map((token) => token.toJSON());
+  }
+
+  /** Throws when there is none. */
+  getToken(tokenId: string): BaseToken {
+    return this.manager.getToken(tokenId);
+  }
+
+  login(tokenId: string, userType: UserType, pin: string): Promise<Result> {
+    return this.manager.login(tokenId, userType, pin);
+  }
+
+  logout(tokenId: string, userType: UserType): Promise<Result> {
+    return this.manager.logout(tokenId, userType);
+  }
+
+  changePIN(tokenId: string, pin: string, newpin: string): Promise<Result> {
+    return this.manager.changePIN(tokenId, pin, newpin, UserType.USER);
+  }
+
+  verifyPIN(tokenId: string, pin: string): Promise<Result> {
+    return this.manager.verifyPIN(tokenId, pin);
+  }
+
+  resetPIN(
+    tokenId: string,
+    sopin: string,
+    pin: string,
+    label: string,
+    keyAlgo?: string,
+  ): Promise<ResetPinResult> {
+    return this.manager.resetPIN(tokenId, sopin, pin, label, keyAlgo);
+  }
+
+  initToken(tokenId: string, sopin: string, pin: string, label: string): Promise<RestoreResult> {
+    return this.manager.initToken(tokenId, sopin, pin, label);
+  }
+
+  backupToken(tokenId: string, sopin: string, pin: string, pswd: string): Promise<BackupResult> {
+    return this.manager.backupToken(tokenId, sopin, pin, pswd);
+  }
+
+  restoreToken(tokenId: string, ...backup: Parameters<BaseToken['restoreToken']>): Promise<RestoreResult> {
+    return this.manager.restoreToken(tokenId, ...backup);
+  }
+
+  async registerProvider(option: RegistrationOption): Promise<Result> {
+    this.actionStatus = ActionStatus.RUNNING;
+    const result = await this.manager.registerProvider(option);
+    this.actionStatus = result.success ? ActionStatus.SUCCESS : ActionStatus.FAIL;
+    return result;
+  }
+
+  registerToken(option: RegistrationOption): Promise<Result> {
+    return this.manager.registerToken(option);
+  }
+
+  /** Everything anew, whether or not something was plugged in. */
+  async refresh(): Promise<Result> {
+    try {
+      await this.manager.checkRemovableTokens();
+      log.info('refresh():Refresh Tokens');
+      await this.manager.refresh();
+      await tokenHooks.refreshCertificateService();
+      this.manager.sendUpdate();
+      return { success: true, error: '' };
+    } catch (error) {
+      log.error(`refresh():Caught Exception:${Misc.getErrMsg(error)}`);
+      return { success: false, error: Misc.getErrMsg(error) };
+    }
+  }
+
+  protected async _start(): Promise<void> {}
+  protected async _update(): Promise<void> {}
+  protected async _stop(): Promise<void> {}
+
+  private get manager(): TokenManager {
+    return TokenManager.getInstance();
+  }
+}

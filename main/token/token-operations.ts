@@ -1,0 +1,116 @@
+import { TokenRegStatus, UserType } from '../../common/enums';
+import type { Result } from '../../common/result';
+import type {
+  BackupResult,
+  RegistrationOption,
+  ResetPinResult,
+  RestoreResult,
+} from '../../common/token-results';
+import { Logger } from '../core/logger';
+import { Misc } from '../core/misc';
+import { t } from '../locales';
+import type { BaseToken } from './base-token';
+import { HVLToken } from './kinds/hvl-token';
+import { tokenHooks } from './token-hooks';
+import type { TokenManager } from './token-manager';
+
+/** The operations of the token manager that do more than call the token. What they throw becomes the result. */
+
+const log = Logger.getLogger('TokenManager');
+
+export async function verifyPIN(manager: TokenManager, tokenId: string, pin: string): Promise<Result> {
+  const token = manager.getToken(tokenId);
+  const result = await token.login(UserType.USER, pin);
+  if (!result.success) return result;
+  await token.logout(UserType.USER);
+  return { success: true, error: '' };
+}
+
+export async function initToken(
+  manager: TokenManager,
+  tokenId: string,
+  sopin: string,
+  pin: string,
+  label: string,
+): Promise<RestoreResult> {
+  const token = manager.getToken(tokenId);
+  if (token.status !== 'UNINITIALIZED') throw new Error(t('error.token-already-initialized'));
+  const result = await token.initToken(sopin, pin, label);
+  return { ...result, ...(await findReloaded(manager, token, label, result.error)) };
+}
+
+export async function resetPIN(
+  manager: TokenManager,
+  tokenId: string,
+  sopin: string,
+  pin: string,
+  label: string,
+  keyAlgo?: string,
+): Promise<ResetPinResult & RestoreResult> {
+  const token = manager.getToken(tokenId);
+  const result = await token.resetPIN(sopin, pin, label, keyAlgo);
+  return { ...result, ...(await findReloaded(manager, token, label, result.error)) };
+}
+
+/** The token has changed whatever its operation answered, so `success` stays as it was. */
+async function findReloaded(
+  manager: TokenManager,
+  { keyStoreId }: BaseToken,
+  label: string,
+  error: string,
+): Promise<{ tokenId: string; error: string }> {
+  try {
+    const keyStore = manager.getKeyStore(keyStoreId);
+    if (!keyStore) throw new Error(t('error.keystore-not-found'));
+    await manager.load(keyStore);
+    // Tokens of other key stores may bear the same label.
+    const found = manager.findTokenByKeyStoreId(keyStoreId).findLast((each) => each.label === label);
+    if (!found) throw new Error(t('error.updated-token-not-found'));
+    return { tokenId: found.id, error };
+  } catch (failure) {
+    log.error(`findReloaded():Caught Exception = ${failure}`);
+    return { tokenId: '', error: error || Misc.getErrMsg(failure) };
+  }
+}
+
+export async function backupToken(
+  manager: TokenManager,
+  tokenId: string,
+  sopin: string,
+  pin: string,
+  pswd: string,
+): Promise<BackupResult> {
+  const token = manager.getToken(tokenId);
+  if (token instanceof HVLToken) return token.backupToken(sopin, pin, pswd);
+  return { success: false, error: '', filename: '', base64: '' };
+}
+
+export async function restoreToken(
+  manager: TokenManager,
+  tokenId: string,
+  ...backup: Parameters<BaseToken['restoreToken']>
+): Promise<RestoreResult> {
+  const token = manager.getToken(tokenId);
+  if (!(token instanceof HVLToken)) return { success: false, error: '', tokenId: '' };
+  const result = await token.restoreToken(...backup);
+  if (result.success) {
+    await manager.postActions();
+    await tokenHooks.reloadCertificates(token.hash);
+    log.info('restoreToken():Success to restore');
+  }
+  return result;
+}
+
+export async function register(
+  manager: TokenManager,
+  what: 'registerProvider' | 'registerToken',
+  option: RegistrationOption,
+): Promise<Result> {
+  const token = manager.getHVLToken();
+  if (!token) return { success: false, error: what === 'registerToken' ? t('error.token-not-found') : '' };
+  const result = await token[what](option);
+  if (result.success && (await token.getRegistrationStatus()) !== TokenRegStatus.NOT_INSTALLED) {
+    await token.postActions();
+  }
+  return result;
+}
