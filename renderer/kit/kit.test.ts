@@ -342,6 +342,39 @@ describe('navigation', () => {
   });
 });
 
+it.each(['buttons', 'fields', 'dates', 'display', 'navigation'])(
+  'shows where the keyboard is on every control of the group "%s"',
+  async (group) => {
+    await show(group)();
+    await page.addStyleTag({ content: '*, ::before, ::after { transition: none !important; }' });
+    const unmarked: string[] = [];
+    for (let count = 0; count < 60; count += 1) {
+      await page.keyboard.press('Tab');
+      const finding = await page.evaluate(async () => {
+        const control = document.activeElement as HTMLElement;
+        if (control === document.body) return 'end';
+        // The mark may lie on a frame around the control, or beside it on the drawn box of a check box.
+        const marks = () =>
+          [control, control.parentElement!, control.parentElement!.parentElement!, control.nextElementSibling]
+            .map((element) => {
+              const style = element && getComputedStyle(element);
+              return style && `${style.outline} ${style.boxShadow}`;
+            })
+            .join();
+        const focused = marks();
+        control.blur();
+        await new Promise((done) => setTimeout(done, 30));
+        const isMarked = marks() !== focused;
+        control.focus();
+        return isMarked ? '' : control.outerHTML.slice(0, 120);
+      });
+      if (finding === 'end') break;
+      if (finding) unmarked.push(finding);
+    }
+    expect(unmarked).toEqual([]);
+  },
+);
+
 describe('language of the kit', () => {
   const entry = 'kit-language';
   const withTexts = (code: string) => (existsSync(`${kit}locales/${code}.json`) ? code : 'en');
