@@ -1,8 +1,4 @@
-import { StrictMode } from 'react';
-import { createRoot } from 'react-dom/client';
+import { contents } from './contents';
+import { openWindow } from './foundation/app-root';
 
-createRoot(document.getElementById('root')!).render(
-  <StrictMode>
-    <h1>Halvern Keyward</h1>
-  </StrictMode>,
-);
+void openWindow(contents);

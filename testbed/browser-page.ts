@@ -35,9 +35,13 @@ function findBrowser(): string {
 
 /**
  * Serves the folder `root` with Vite on a free port of this machine and opens `path` in a headless browser.
- * Whoever opens it closes it.
+ * Whoever opens it closes it. `prepare` gets the page before anything is loaded.
  */
-export async function openBrowserPage(root: string, path = '/'): Promise<BrowserPage> {
+export async function openBrowserPage(
+  root: string,
+  path = '/',
+  prepare?: (page: Page) => Promise<void>,
+): Promise<BrowserPage> {
   // A cache of its own: servers that share one rebuild the packages under each other's feet.
   const scratch = mkdtempSync(join(tmpdir(), 'keyward-browser-'));
   const server = await createServer({
@@ -78,6 +82,7 @@ export async function openBrowserPage(root: string, path = '/'): Promise<Browser
       const page = await browser.newPage();
       // Nothing that a test would have to wait for.
       await page.emulateMediaFeatures([{ name: 'prefers-reduced-motion', value: 'reduce' }]);
+      await prepare?.(page);
       await page.goto(origin + path);
       return { page, origin, close };
     } catch (error) {

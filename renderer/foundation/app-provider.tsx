@@ -1,0 +1,138 @@
+import { type ReactNode, useContext, useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
+import type { PartialConfiguration } from '../../common/configuration';
+import { IPCMessage } from '../../common/ipc-message';
+import type { UserInfo } from '../../common/user-info';
+import { Spinner } from '../kit';
+import { AppContext, type AppContextValue, ContextType } from './app-context';
+import { IPCClient } from './client/ipc-client';
+import { downloadFrom } from './download';
+import { windowHistory } from './history';
+import { i18n, switchLanguage } from './i18n';
+import { IPCContext, type IPCReply } from './ipc-context';
+import { Misc } from './misc';
+import { type FailedLink, OpenLinkFailed } from './open-link-failed';
+import type { TokenDto } from './records/token-dto';
+import { ToastContext } from './toast-context';
+import { useMainProcessNews } from './use-main-process-news';
+import './app-frame.css';
+
+export interface AppProviderProps {
+  /** Leaves tokens and users out. */
+  loadConfigOnly?: boolean;
+  /** The first load has ended, well or not, and everything inside listens. */
+  onLoad?(): void;
+  children: ReactNode;
+}
+
+/** Loads the program's state for the components inside and keeps it current. */
+export function AppProvider({ loadConfigOnly = false, onLoad, children }: AppProviderProps) {
+  const { ipcInvoke } = useContext(IPCContext);
+  const { pushToast } = useContext(ToastContext);
+  const [tokens, setTokens] = useState<TokenDto[]>([]);
+  const [config, setConfig] = useState<PartialConfiguration>();
+  const [userInfos, setUserInfos] = useState<UserInfo[]>([]);
+  const [isLoaded, setLoaded] = useState(false);
+  const [isOverlay, setIsOverlay] = useState(true);
+  const [failedLink, setFailedLink] = useState<FailedLink>();
+  const lastTokenLoad = useRef(0);
+
+  const operations = useMemo(() => {
+    const client = IPCClient.create(ipcInvoke);
+
+    const ask = async <T,>(parameter: object): Promise<IPCReply<T>> => {
+      try {
+        return await ipcInvoke<T>(IPCMessage.create('Dashboard', parameter));
+      } catch (error) {
+        return { success: false, error: Misc.getErrMsg(error) };
+      }
+    };
+
+    const loaders = {
+      [ContextType.CONFIG]: async () => {
+        const { success, data, error } = await ask<PartialConfiguration>({ type: 'Config', event: 'Get' });
+        if (!success || !data) throw new Error(error);
+        await switchLanguage(data.setting.locale);
+        setConfig(data);
+      },
+      [ContextType.TOKEN]: async () => {
+        const load = ++lastTokenLoad.current;
+        const loaded = await client.getTokens();
+        // A later load may have been answered first.
+        if (load === lastTokenLoad.current) setTokens(loaded);
+      },
+      [ContextType.USERINFO]: async () => setUserInfos(await client.getUserInfos()),
+    };
+
+    const loadContexts = async (type = ContextType.ALL) => {
+      const parts = type === ContextType.ALL ? Object.values(loaders) : [loaders[type]];
+      for (const load of parts) {
+        try {
+          await load();
+        } catch (error) {
+          pushToast({ type: 'Error', message: error });
+        }
+      }
+    };
+
+    return {
+      loadContexts,
+      async updateConfig(newConfig) {
+        const reply = await ask({ type: 'Config', event: 'Update', config: newConfig });
+        if (reply.success) setConfig(newConfig);
+        return { success: reply.success, error: reply.error ?? '' };
+      },
+      exportConfig: () => ask({ type: 'Config', event: 'Export' }),
+      navi: windowHistory.push,
+      async openLink(url, showError = true) {
+        const { success, error } = await ask({ type: 'OpenLink', event: 'Open', url });
+        if (!success) setFailedLink({ url, error: showError ? error : '' });
+      },
+      async dlInstruction(profileId, instId) {
+        try {
+          const instructions = await client.profileInstructions(profileId);
+          const instruction = instructions.find(
+            // The address comes from the web service: any other kind could run in this window.
+            ({ externalId, dataUri }) => dataUri?.startsWith('data:') && (!instId || externalId === instId),
+          );
+          if (!instruction) throw new Error(i18n.t('profile.instr-not-found'));
+          downloadFrom(instruction.dataUri!, instruction.instructionFileName);
+        } catch (error) {
+          pushToast({ type: 'Error', message: error });
+        }
+      },
+    } satisfies Partial<AppContextValue>;
+  }, [ipcInvoke, pushToast]);
+
+  const { loadContexts } = operations;
+  const loadFirst = useEffectEvent(async () => {
+    await loadContexts(loadConfigOnly ? ContextType.CONFIG : ContextType.ALL);
+    setLoaded(true);
+    setIsOverlay(false);
+  });
+  useEffect(() => {
+    void loadFirst();
+  }, []);
+
+  const reportLoad = useEffectEvent(() => onLoad?.());
+  useEffect(() => {
+    if (isLoaded) reportLoad();
+  }, [isLoaded]);
+
+  useMainProcessNews({ loadContexts, setConfig, setIsOverlay, setFailedLink });
+
+  const value = useMemo(
+    () => ({ tokens, config, userInfos, isOverlay, setIsOverlay, ...operations }),
+    [tokens, config, userInfos, isOverlay, operations],
+  );
+  return (
+    <AppContext value={value}>
+      {isLoaded && children}
+      {failedLink && <OpenLinkFailed link={failedLink} onClose={() => setFailedLink(undefined)} />}
+      {isOverlay && (
+        <div className="app-overlay" aria-busy="true">
+          <Spinner />
+        </div>
+      )}
+    </AppContext>
+  );
+}

@@ -1,0 +1,42 @@
+import dayjs from 'dayjs';
+import { createInstance } from 'i18next';
+import resourcesToBackend from 'i18next-resources-to-backend';
+import { initReactI18next } from 'react-i18next';
+import { Misc } from './misc';
+
+/** The texts of this window. The kit has texts of its own, in another instance. */
+export const i18n = createInstance();
+
+const loadCatalogue = (language: string, namespace: string) =>
+  import(`../locales/${language}/${namespace}.json`);
+
+/** Call it after each change of the language. */
+export function handleLangChange(error?: unknown): void {
+  if (error) {
+    console.error('i18n.handleLangChange(): Error changing language:', Misc.getErrMsg(error));
+    return;
+  }
+  console.log('i18n.handleLangChange(): Language changed to:', i18n.language);
+  dayjs.locale(i18n.language);
+}
+
+export async function startTranslation(): Promise<void> {
+  await i18n
+    .use(resourcesToBackend(loadCatalogue))
+    .use(initReactI18next)
+    .init({
+      ns: ['common', 'cert'],
+      defaultNS: 'common',
+      lng: 'en',
+      fallbackLng: 'en',
+      interpolation: { escapeValue: false },
+      debug: true,
+    });
+  console.log('i18n: Initialized');
+  handleLangChange();
+}
+
+/** Texts that the language lacks stay English. */
+export async function switchLanguage(language: string): Promise<void> {
+  if (language !== i18n.language) await i18n.changeLanguage(language, handleLangChange);
+}

@@ -1,0 +1,44 @@
+import { Modal } from 'antd';
+import { useTranslation } from 'react-i18next';
+import { Button, CopyToClipboard, PageLevelBanner } from '../kit';
+import { Trans } from './trans';
+
+export interface FailedLink {
+  url: string;
+  /** Empty when the user is not to see it. */
+  error?: string;
+}
+
+/** Offers an address to the user that the program couldn't open in the browser. */
+export function OpenLinkFailed({ link, onClose }: { link: FailedLink; onClose(): void }) {
+  const { t } = useTranslation();
+  return (
+    <Modal
+      open
+      centered
+      title={t('open-link-failed.title')}
+      mask={{ closable: false }}
+      onCancel={onClose}
+      footer={<Button onClick={onClose}>{t('button.close')}</Button>}
+    >
+      <div className="open-link-failed">
+        {link.error && (
+          <PageLevelBanner
+            bannerType="warning"
+            description={t('open-link-failed.error-msg', { errMsg: link.error })}
+          />
+        )}
+        <p>
+          <Trans i18nKey="open-link-failed.suggestion" />
+        </p>
+        <p>{t('open-link-failed.copy-link-msg')}</p>
+        <CopyToClipboard
+          valueToBeCopied={link.url}
+          toolTipMessage={t('copy.to-clipboard')}
+          copiedToolTipMessage={t('copy.success')}
+        />
+        <p>{t('open-link-failed.contact-admin-msg')}</p>
+      </div>
+    </Modal>
+  );
+}

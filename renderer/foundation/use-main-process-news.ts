@@ -1,0 +1,113 @@
+import { useContext, useEffect, useEffectEvent } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { PartialConfiguration } from '../../common/configuration';
+import { ContextPath } from '../../common/context-path';
+import type { TokenMessage } from '../../common/token-message';
+import type { SignInResult } from '../../common/window-message';
+import { ContextType } from './app-context';
+import { receive } from './bridge';
+import { windowHistory } from './history';
+import { switchLanguage } from './i18n';
+import { useIPCMessage } from './ipc-context';
+import type { FailedLink } from './open-link-failed';
+import { ToastContext } from './toast-context';
+
+/** The main process still works on the expiry when it reports it. */
+const EXPIRY_TOAST_DELAY_MS = 3000;
+
+interface Consumers {
+  loadContexts(type?: ContextType): Promise<void>;
+  setConfig(config: PartialConfiguration): void;
+  setIsOverlay(on: boolean): void;
+  setFailedLink(link: FailedLink | undefined): void;
+}
+
+/** Keeps the window's state in step with what the main process tells, and tells the user what he should know. */
+export function useMainProcessNews({
+  loadContexts,
+  setConfig,
+  setIsOverlay,
+  setFailedLink,
+}: Consumers): void {
+  const { t } = useTranslation();
+  const { pushToast } = useContext(ToastContext);
+
+  const describeTokens = (message: TokenMessage): string => {
+    switch (message.event) {
+      case 'RemovableTokens':
+        return message.tokens
+          .filter(({ event }) => event !== 'update')
+          .map(({ tokenLabel, event }) =>
+            t('token.removable.msg', { tokenLabel, event: t(`token.removable.${event}`) }),
+          )
+          .join('');
+      case 'LoginSessions': {
+        const last = message.tokens.at(-1);
+        return last ? t('token.logout.msg.session-epx', { tokenName: last.tokenLabel }) : '';
+      }
+      case 'Update':
+        return '';
+    }
+  };
+
+  useIPCMessage(({ from, parameter }) => {
+    switch (from) {
+      case 'TokenManager': {
+        const message = describeTokens(parameter);
+        if (message) pushToast({ title: t('toast.default-title'), message });
+        void loadContexts(ContextType.TOKEN);
+        break;
+      }
+      case 'ConfigManager':
+        setConfig(parameter.config);
+        break;
+      case 'Menu':
+        void switchLanguage(parameter.langCode);
+        break;
+      case 'DeviceManager': {
+        const { userName } = parameter;
+        if (!userName) break;
+        const message = t('warn.device-cert-expired', { userName });
+        const toast = { type: 'Warning', title: t('toast.default-title'), message } as const;
+        setTimeout(() => pushToast(toast), EXPIRY_TOAST_DELAY_MS);
+        break;
+      }
+      case 'AuthManager':
+        setFailedLink(parameter.event === 'Failed' ? parameter : undefined);
+        break;
+    }
+  });
+
+  const onSignIn = useEffectEvent(async ({ success, error, useCase }: SignInResult) => {
+    if (!success) {
+      pushToast({ type: 'Error', message: t('sign-in.error', { errormsg: error }) });
+      return;
+    }
+    await loadContexts();
+    pushToast({ type: 'Success', message: t(signInText(useCase)) });
+    windowHistory.push(ContextPath.DASHBOARD);
+  });
+  const onOverlay = useEffectEvent((text: unknown) => {
+    setIsOverlay(JSON.parse(String(text)).parameter.overlay === true);
+  });
+  useEffect(() => {
+    const endings = [
+      receive('recv-sso', (result) => void onSignIn(result as SignInResult)),
+      receive('recvoverlay', (text) => onOverlay(text)),
+    ];
+    return () => {
+      for (const end of endings) end();
+    };
+  }, []);
+}
+
+function signInText(useCase: string | undefined): string {
+  switch (useCase) {
+    case 'SYNCUSER':
+      return 'sign-in.sync-success';
+    case 'REAUTH':
+      return 'sign-in.reauth-success';
+    default:
+      return 'sign-in.success';
+  }
+}
