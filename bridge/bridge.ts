@@ -1,8 +1,10 @@
 import {
   DELIVER_FUNCTION,
+  joinTexts,
   type MainMessage,
   type PageMessage,
   POST_FUNCTION,
+  splitText,
 } from '../common/bridge-protocol';
 import {
   type Bridge,
@@ -15,9 +17,11 @@ import {
 /** Runs in every window before the page's own scripts and leaves them the object `ipc`, nothing else. */
 
 const scope = globalThis as unknown as Record<string, unknown>;
-const postText = scope[POST_FUNCTION] as (text: string) => void;
+const postPart = scope[POST_FUNCTION] as (part: string) => void;
 delete scope[POST_FUNCTION];
-const post = (message: PageMessage) => postText(JSON.stringify(message));
+function post(message: PageMessage): void {
+  for (const part of splitText(JSON.stringify(message))) postPart(part);
+}
 
 const callbacks = new Map<string, ReceiveCallback[]>();
 const invocations = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>();
@@ -96,7 +100,9 @@ function openOutside(event: MouseEvent): void {
 }
 
 Object.defineProperty(globalThis, 'ipc', { value: Object.freeze(ipc), enumerable: true });
-Object.defineProperty(globalThis, DELIVER_FUNCTION, { value: (text: string) => deliver(JSON.parse(text)) });
+Object.defineProperty(globalThis, DELIVER_FUNCTION, {
+  value: joinTexts((text) => deliver(JSON.parse(text))),
+});
 
 // The browser ignores `close` in a window that a script did not open, and opens others with tabs.
 window.close = () => post({ kind: 'close' });

@@ -20,3 +20,34 @@ export type MainMessage =
   | { kind: 'reply'; id: number; value?: unknown }
   | { kind: 'failure'; id: number; error: string }
   | { kind: 'title'; title: string };
+
+/** The browser takes a text of many megabytes about ten times as fast in parts of this length. */
+const PART_LENGTH = 100_000;
+const MORE = '+';
+const LAST = '.';
+
+/** Each part begins with the mark that tells whether it is the last one. */
+export function splitText(text: string): string[] {
+  const parts: string[] = [];
+  let start = 0;
+  while (text.length - start > PART_LENGTH) {
+    let end = start + PART_LENGTH;
+    // On their own, the halves of a surrogate pair would be lost on the way.
+    if (/[\uD800-\uDBFF]/.test(text.charAt(end - 1))) end--;
+    parts.push(MORE + text.slice(start, end));
+    start = end;
+  }
+  return [...parts, LAST + text.slice(start)];
+}
+
+/** Puts the parts that arrive in order together again and hands each whole text on. */
+export function joinTexts(onText: (text: string) => void): (part: string) => void {
+  let parts: string[] = [];
+  return (part) => {
+    parts.push(part.slice(1));
+    if (part.startsWith(MORE)) return;
+    const text = parts.join('');
+    parts = [];
+    onText(text);
+  };
+}

@@ -35,11 +35,11 @@ const ARGUMENTS = [
   '--proxy-bypass-list=<-loopback>',
 ];
 
-/** The browser must never offer to keep a PIN or what was typed into a form. */
+/** The browser must never offer to keep a PIN or what was typed into a form, nor ask before a second download. */
 const PREFERENCES = {
   credentials_enable_service: false,
   credentials_enable_autosignin: false,
-  profile: { password_manager_enabled: false },
+  profile: { password_manager_enabled: false, default_content_setting_values: { automatic_downloads: 1 } },
   autofill: { profile_enabled: false, credit_card_enabled: false },
 };
 
@@ -129,7 +129,9 @@ export class Chromium {
     browser.once('disconnected', () => {
       if (this.browser !== browser) return;
       this.browser = undefined;
-      this.options.log.warn('The browser ended. It starts again with the next window.');
+      if (this.pageCount > 0) {
+        this.options.log.warn('The browser ended with windows open. It starts again with the next window.');
+      }
       kill(browser.process());
     });
     const first = await browser.waitForTarget(isPage, { timeout: OPEN_TIMEOUT_MS });

@@ -59,13 +59,15 @@ export class MessageBoxes {
   }
 
   private async fill(page: Page, box: Box): Promise<number> {
+    // The empty page may still be on its way, and would wipe the box away.
+    await page.goto('data:text/html,<!doctype html><meta charset="utf-8">');
     const [height, left, top] = await page.evaluate(draw, box, WIDTH);
     const session = await page.createCDPSession();
     const { windowId } = await session.send('Browser.getWindowForTarget');
     const bounds = { left, top, width: WIDTH, height };
     await session.send('Browser.setWindowBounds', { windowId, bounds });
     await page.bringToFront();
-    return page.evaluate(pressedButton);
+    return page.evaluate(() => (globalThis as unknown as { pressed: Promise<number> }).pressed);
   }
 }
 
@@ -77,7 +79,10 @@ function imageAddress(path: string): string | undefined {
   }
 }
 
-/** Runs in the page. Returns the height that the box needs and its place in the middle of the screen. */
+/**
+ * Runs in the page. Returns the height that the box needs and its place in the middle of the screen. Enter
+ * presses the first button, Escape the last.
+ */
 function draw(box: Box, width: number): [height: number, left: number, top: number] {
   const element = (name: string, style: string, text = '') => {
     const made = document.createElement(name);
@@ -100,24 +105,19 @@ function draw(box: Box, width: number): [height: number, left: number, top: numb
   const row = element('div', 'display:flex;gap:16px');
   row.append(image, texts);
   const buttons = element('div', 'display:flex;gap:8px;justify-content:flex-end;margin-top:20px');
-  buttons.append(
-    ...box.buttons.map((text) => element('button', 'min-width:80px;padding:6px 12px;font:inherit', text)),
-  );
-  document.body.replaceChildren(row, buttons);
-  const height = Math.ceil(document.body.getBoundingClientRect().height) + outerHeight - innerHeight;
-  return [height, Math.round((screen.availWidth - width) / 2), Math.round((screen.availHeight - height) / 3)];
-}
-
-/** Runs in the page. Enter presses the first button, Escape the last. */
-function pressedButton(): Promise<number> {
-  const buttons = [...document.querySelectorAll('button')];
-  buttons[0]?.focus();
-  return new Promise((resolve) => {
-    buttons.forEach((button, index) => {
+  const pressed = new Promise<number>((resolve) => {
+    box.buttons.forEach((text, index) => {
+      const button = element('button', 'min-width:80px;padding:6px 12px;font:inherit', text);
       button.addEventListener('click', () => resolve(index));
+      buttons.append(button);
     });
     addEventListener('keydown', ({ key }) => {
-      if (key === 'Escape') resolve(buttons.length - 1);
+      if (key === 'Escape') resolve(box.buttons.length - 1);
     });
   });
+  Object.assign(globalThis, { pressed });
+  document.body.replaceChildren(row, buttons);
+  buttons.querySelector('button')?.focus();
+  const height = Math.ceil(document.body.getBoundingClientRect().height) + outerHeight - innerHeight;
+  return [height, Math.round((screen.availWidth - width) / 2), Math.round((screen.availHeight - height) / 3)];
 }

@@ -103,8 +103,12 @@ export class SystemEntries {
   }
 }
 
-/** Quoted for the Exec line, whose backslashes the file format itself doubles once more. */
+/**
+ * Quoted for the Exec line, whose backslashes the file format itself doubles once more. Some openers don't
+ * understand quotes, so a plain word stays as it is.
+ */
 function quoteForDesktopEntry(text: string): string {
+  if (/^[\w./:=@+,-]+$/.test(text)) return text;
   const quoted = text.replace(/["`$\\]/g, '\\$&').replaceAll('%', '%%');
   return `"${quoted.replaceAll('\\', '\\\\')}"`;
 }

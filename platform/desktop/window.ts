@@ -2,9 +2,11 @@ import { spawn } from 'node:child_process';
 import type { CDPSession, Page } from 'puppeteer-core';
 import {
   DELIVER_FUNCTION,
+  joinTexts,
   type MainMessage,
   type PageMessage,
   POST_FUNCTION,
+  splitText,
 } from '../../common/bridge-protocol';
 import type { ReceiveChannel } from '../../common/channels';
 import { Emitter } from './events';
@@ -143,8 +145,9 @@ export class BrowserWindow extends Emitter<WindowEvents> implements DesktopWindo
         },
       );
     });
+    const receivePart = joinTexts((text) => this.receive(text));
     session.on('Runtime.bindingCalled', ({ name, payload }) => {
-      if (name === POST_FUNCTION) this.receive(payload);
+      if (name === POST_FUNCTION) receivePart(payload);
     });
     await session.send('Runtime.enable');
     await session.send('Runtime.addBinding', { name: POST_FUNCTION });
@@ -207,14 +210,11 @@ export class BrowserWindow extends Emitter<WindowEvents> implements DesktopWindo
 
   private deliver(message: MainMessage): void {
     if (!this.page || this.isDestroyed) return;
-    this.page
-      .evaluate(
-        (name, text) =>
-          (globalThis as unknown as Record<string, ((text: string) => void) | undefined>)[name]?.(text),
-        DELIVER_FUNCTION,
-        JSON.stringify(message),
-      )
-      .catch((error) => this.host.log.debug(`"${this.title}" missed a message: ${error.message}`));
+    for (const part of splitText(JSON.stringify(message))) {
+      this.page
+        .evaluate(callInPage, DELIVER_FUNCTION, part)
+        .catch((error) => this.host.log.debug(`"${this.title}" missed a message: ${error.message}`));
+    }
   }
 
   private setBounds(bounds: (page: Page) => Bounds | Promise<Bounds>): void {
@@ -255,6 +255,11 @@ interface Bounds {
   top?: number;
   width: number;
   height: number;
+}
+
+/** Runs in the page. The empty page that a window begins with has no such function. */
+function callInPage(name: string, text: string): void {
+  (globalThis as unknown as Record<string, ((text: string) => void) | undefined>)[name]?.(text);
 }
 
 /** Runs in the page: keeps the browser's developer tools and page menu out of the program's windows. */

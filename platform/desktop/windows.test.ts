@@ -1,15 +1,16 @@
-import { readFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import puppeteer, { type Browser, type Page } from 'puppeteer-core';
 import { build } from 'vite';
-import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from 'vitest';
+import type { Bridge } from '../../common/channels';
 import { createDesktop } from './create';
 import { type Machine, startMachine } from './fixture/machine';
-import type { Desktop, DesktopWindow, WindowOptions } from './types';
+import type { Desktop, DesktopWindow, MessageBoxOptions, WindowOptions } from './types';
 
-const root = join(import.meta.dirname, '../..');
+declare const ipc: Bridge;
+
 const log = { error: vi.fn(), warn: vi.fn(), info: vi.fn(), debug: vi.fn() };
-
 let machine: Machine;
 let desktop: Desktop;
 let client: Browser | undefined;
@@ -18,7 +19,7 @@ beforeAll(async () => {
   machine = await startMachine();
   const bridgeFolder = join(machine.home, 'bridge');
   await build({
-    configFile: join(root, 'bridge/vite.config.ts'),
+    configFile: join(import.meta.dirname, '../../bridge/vite.config.ts'),
     logLevel: 'warn',
     build: { outDir: bridgeFolder },
   });
@@ -34,35 +35,303 @@ beforeAll(async () => {
   expect(await desktop.requestSingleInstanceLock()).toBe(true);
 });
 
-afterAll(async () => {
-  machine?.stop();
-});
-
-async function open(options: Partial<WindowOptions> = {}, query?: Record<string, string>) {
+async function openWindow(options: Partial<WindowOptions> = {}, query?: Record<string, string>) {
   const window = desktop.openWindow({ title: 'Test window', width: 700, height: 500, ...options });
   await window.load(query);
   return window;
 }
 
-/** The page of a window, reached from outside as a person's hands and eyes would. */
-async function pageOf(window: DesktopWindow): Promise<Page> {
-  if (!client?.connected) {
-    const portFile = join(machine.home, 'application/browser/DevToolsActivePort');
-    const [port] = readFileSync(portFile, 'utf8').split('\n');
-    client = await puppeteer.connect({ browserURL: `http://127.0.0.1:${port}`, defaultViewport: null });
-  }
-  const page = (await client.pages()).find((candidate) => candidate.url() === window.address);
-  return page!;
+afterAll(async () => {
+  await client?.disconnect();
+  await machine.stop();
+});
+
+/** The windows as a person meets them: through a client of its own, not through the program. */
+async function findPage(matches: (page: Page) => boolean | Promise<boolean>): Promise<Page> {
+  return vi.waitFor(
+    async () => {
+      if (!client?.connected)
+        client = await puppeteer.connect({ browserURL: debuggingAddress(), defaultViewport: null });
+      for (const page of await client.pages()) if (await matches(page)) return page;
+      throw new Error(`No such window is open, only ${(await client.pages()).map((page) => page.url())}`);
+    },
+    { timeout: 10_000, interval: 100 },
+  );
 }
 
+function debuggingAddress(): string {
+  const file = join(machine.home, 'application/browser/DevToolsActivePort');
+  return `http://127.0.0.1:${readFileSync(file, 'utf8').split('\n')[0]}`;
+}
+
+const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: 10_000, interval: 50 });
+const pageOf = (window: DesktopWindow) => findPage((page) => page.url() === window.address);
+const closing = (window: DesktopWindow) =>
+  new Promise<void>((resolve) => window.on('closed', () => resolve()));
+
 describe('a window', () => {
-  it('tt', async () => {
-    const window = await open({}, { target: 'x' });
-    console.log(window.address, log.error.mock.calls, log.warn.mock.calls);
+  const opened: DesktopWindow[] = [];
+  const open = async (...options: Parameters<typeof openWindow>) => {
+    const window = await openWindow(...options);
+    opened.push(window);
+    return window;
+  };
+  afterEach(() => {
+    for (const window of opened.splice(0)) window.close();
+  });
+
+  it('shows the common page of the built folder under the title and in the size of the program', async () => {
+    const page = await pageOf(await open({}, { target: 'pinpad', tokenLabel: 'a & b' }));
+    expect(
+      await page.evaluate(() => ({
+        title: document.title,
+        text: document.querySelector('#state')?.textContent,
+        size: [innerWidth, innerHeight],
+        isOnline: navigator.onLine,
+        offered: Object.keys(ipc),
+      })),
+    ).toEqual({
+      title: 'Test window',
+      text: 'ready at /?target=pinpad&tokenLabel=a+%26+b',
+      size: [700, 500],
+      isOnline: true,
+      offered: ['send', 'invoke', 'recv', 'remove', 'removeAll', 'netstat'],
+    });
+  });
+
+  it('answers a route with the common page, and a missing file or a path out of the folder with nothing', async () => {
+    const page = await pageOf(await open());
+    const statuses = await page.evaluate(() =>
+      Promise.all(
+        ['/tokens', '/absent.js', '/..%2fcreate.ts'].map(async (path) => (await fetch(path)).status),
+      ),
+    );
+    expect(statuses).toEqual([200, 404, 404]);
+  });
+
+  it('keeps its title when the page changes it, and takes a new one from the program', async () => {
+    const window = await open();
     const page = await pageOf(window);
-    console.log(await page.evaluate(() => [document.title, document.body.innerText, outerWidth, outerHeight, innerWidth, innerHeight, navigator.onLine, Object.keys(ipc)]));
+    const title = () => page.evaluate(() => document.title);
+    await page.evaluate(() => {
+      document.title = 'Another';
+    });
+    await eventually(async () => expect(await title()).toBe('Test window'));
+    window.setTitle('Newer');
+    await eventually(async () => expect(await title()).toBe('Newer'));
+  });
+
+  it('returns to its size as a dialog', async () => {
+    const window = await open({ dialog: true });
+    const page = await pageOf(window);
+    const session = await page.createCDPSession();
+    const { windowId } = await session.send('Browser.getWindowForTarget');
+    await session.send('Browser.setWindowBounds', { windowId, bounds: { width: 900, height: 800 } });
+    await eventually(async () => expect(await page.evaluate(() => innerWidth)).toBe(700));
+    window.setSize(480, 400);
+    await vi.waitFor(async () =>
+      expect(await page.evaluate(() => [innerWidth, innerHeight])).toEqual([480, 400]),
+    );
+  });
+
+  it.each([
+    { way: 'the page', close: (page: Page) => page.evaluate(() => window.close()) },
+    { way: 'its frame', close: (page: Page) => page.close() },
+  ])('tells the program once when $way closes it', async ({ close }) => {
+    const window = await open();
+    const events: string[] = [];
+    window.on('close', () => events.push('close'));
+    window.on('closed', () => events.push('closed'));
+    const closed = closing(window);
+    await close(await pageOf(window)).catch(() => undefined);
+    await closed;
     window.close();
-    await new Promise(r=>setTimeout(r,1000));
-    console.log(log.debug.mock.calls);
+    expect(events).toEqual(['close', 'closed']);
+    expect(window.isDestroyed).toBe(true);
+  });
+
+  it('opens again after its browser was killed', async () => {
+    const window = await open();
+    const closed = closing(window);
+    const browserProcess = await (await pageOf(window)).browser().target().createCDPSession();
+    await browserProcess.send('Browser.crash').catch(() => undefined);
+    await closed;
+    expect(log.warn).toHaveBeenCalledWith(expect.stringContaining('The browser ended'));
+    expect(await (await pageOf(await open())).evaluate(() => document.title)).toBe('Test window');
+  });
+
+  it('opens again right after the last one has closed', async () => {
+    (await open()).close();
+    const window = await open({ title: 'Next' });
+    expect(await (await pageOf(window)).evaluate(() => document.title)).toBe('Next');
+  });
+});
+
+describe('the bridge', () => {
+  let window: DesktopWindow;
+  let page: Page;
+  beforeAll(async () => {
+    window = await openWindow({}, { target: 'first' });
+    page = await pageOf(window);
+  });
+  afterAll(() => window.close());
+
+  it('answers an invocation, and fails it with the text of the error or for want of a handler', async () => {
+    desktop.handle('main', async (data, sender) => {
+      if (data === undefined) throw new Error('Argument not found');
+      return { data, isOwn: sender === window };
+    });
+    const ask = (channel: string, data?: unknown) =>
+      page.evaluate(
+        (name, value) =>
+          ipc.invoke(name as 'main', value).then(
+            (answer) => ({ answer }),
+            (error: Error) => ({ error: error.message }),
+          ),
+        channel,
+        data,
+      );
+    expect(await ask('main', { a: [1, 'ü'] })).toEqual({ answer: { data: { a: [1, 'ü'] }, isOwn: true } });
+    expect(await ask('main')).toEqual({ error: 'Argument not found' });
+    expect(await ask('cert-profile', 1)).toEqual({ error: 'No handler for "cert-profile"' });
+    expect(await ask('render', 1)).toEqual({ error: 'Invalid Channel' });
+  });
+
+  it('carries 14 MB of text both ways unharmed', async () => {
+    desktop.handle('main', (data) => data);
+    const isSame = await page.evaluate(async () => {
+      const text = 'Zertifikat "ß" \\ \u2028 '.repeat(800_000);
+      return text.length > 14_000_000 && (await ipc.invoke('main', text)) === text;
+    });
+    expect(isSame).toBe(true);
+  });
+
+  it('brings one-way messages with their sender, on its own channels only', async () => {
+    const second = await openWindow({}, { target: 'second' });
+    const heard: unknown[] = [];
+    const stops = (['pin', 'netstat'] as const).map((channel) =>
+      desktop.listen(channel, (data, sender) => heard.push([channel, data, sender === second])),
+    );
+    const speak = async (speaker: DesktopWindow) =>
+      (await pageOf(speaker)).evaluate(() => {
+        ipc.send('sign-in' as 'pin', 'dropped');
+        ipc.send('pin', location.search);
+        ipc.netstat('online');
+      });
+    await speak(window);
+    await speak(second);
+    await eventually(() => expect(heard).toHaveLength(4));
+    expect(heard).toEqual([
+      ['pin', '?target=first', false],
+      ['netstat', 'online', false],
+      ['pin', '?target=second', true],
+      ['netstat', 'online', true],
+    ]);
+    for (const stop of stops) stop();
+    await speak(window);
+    expect(heard).toHaveLength(4);
+    second.close();
+  });
+
+  it('pushes to the callbacks of a channel until they are removed', async () => {
+    await page.evaluate(() => {
+      const heard: unknown[] = [];
+      const removed = () => heard.push('removed');
+      ipc.recv('recvpin', removed);
+      ipc.recv('recvpin', (...args) => heard.push(args));
+      ipc.remove('recvpin', removed);
+      ipc.recv('notify', () => heard.push('all removed'));
+      ipc.removeAll('notify');
+      Object.assign(globalThis, { heard });
+    });
+    window.send('notify', 1);
+    window.send('recvpin', '{"message":"CKR_PIN_INCORRECT"}', 65536);
+    await eventually(async () => {
+      const heard = await page.evaluate(() => (globalThis as unknown as { heard: unknown[] }).heard);
+      expect(heard).toEqual([['{"message":"CKR_PIN_INCORRECT"}', 65536]]);
+    });
+  });
+});
+
+describe('what leaves a window', () => {
+  let page: Page;
+  beforeAll(async () => {
+    page = await pageOf(await openWindow());
+  });
+  afterAll(() => page.close());
+
+  it.each([
+    {
+      kind: 'a link to another site',
+      act: () => document.querySelector<HTMLElement>('#elsewhere')!.click(),
+      to: 'elsewhere',
+    },
+    {
+      kind: 'a link to a new window',
+      act: () => document.querySelector<HTMLElement>('#another')!.click(),
+      to: 'another',
+    },
+    {
+      kind: 'a script that opens a window',
+      act: () => void window.open('https://example.org/script'),
+      to: 'script',
+    },
+  ])('opens $kind in the system browser and stays where it is', async ({ act, to }) => {
+    await page.evaluate(act);
+    await eventually(() => expect(machine.openedLinks()).toContain(`https://example.org/${to}`));
+    expect(await page.evaluate(() => document.querySelector('#state')?.textContent)).toBe('ready at /');
+    expect(await client!.pages()).toHaveLength(1);
+  });
+
+  it('saves a made file among the downloads and spares an earlier one of the same name', async () => {
+    for (const content of ['first', 'second']) {
+      await page.evaluate((text) => {
+        const href = URL.createObjectURL(new Blob([text]));
+        Object.assign(document.createElement('a'), { href, download: 'key.p12' }).click();
+      }, content);
+      const folder = join(machine.home, 'Downloads');
+      const contents = () => readdirSync(folder).map((name) => readFileSync(join(folder, name), 'utf8'));
+      await eventually(() => expect(existsSync(folder) && contents()).toContain(content));
+    }
+    const names = () => readdirSync(join(machine.home, 'Downloads')).sort();
+    await eventually(() => expect(names()).toEqual(['key (1).p12', 'key.p12']));
+  });
+});
+
+describe('a message box', () => {
+  const question: MessageBoxOptions = {
+    type: 'info',
+    title: 'Updates',
+    message: 'Look now?',
+    buttons: ['Yes', 'No'],
+  };
+  const boxPage = (title: string) => findPage(async (page) => (await page.title().catch(() => '')) === title);
+  const press = async (title: string, button: string) => {
+    const page = await boxPage(title);
+    await page.evaluate((text) => {
+      [...document.querySelectorAll('button')].find(({ textContent }) => textContent === text)!.click();
+    }, button);
+  };
+
+  it('gives the button pressed, and the last one when its frame closes it', async () => {
+    const pressed = desktop.showMessageBox(question);
+    await press('Updates', 'Yes');
+    expect(await pressed).toBe(0);
+    const closed = desktop.showMessageBox(question);
+    await (await boxPage('Updates')).close();
+    expect(await closed).toBe(1);
+  });
+
+  it('shows one at a time, the same text once, and what it says as plain text', async () => {
+    const first = desktop.showErrorBox('Critical', '<b>broken</b>');
+    const repeated = desktop.showErrorBox('Critical', '<b>broken</b>');
+    const second = desktop.showErrorBox('Another', 'also broken');
+    const page = await boxPage('Critical');
+    expect(await page.evaluate(() => document.body.textContent)).toContain('<b>broken</b>');
+    expect(await client!.pages()).toHaveLength(1);
+    await press('Critical', 'OK');
+    await Promise.all([first, repeated]);
+    await press('Another', 'OK');
+    await second;
   });
 });

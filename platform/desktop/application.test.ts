@@ -1,0 +1,140 @@
+import { type ChildProcess, execFile, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { readdirSync, readFileSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { createInterface } from 'node:readline';
+import { build } from 'vite';
+import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from 'vitest';
+import { type Machine, startMachine } from './fixture/machine';
+
+const root = join(import.meta.dirname, '../..');
+/** Inside the project, so that the program finds its packages. */
+const built = join(root, 'dist', `desktop-test-${process.pid}`);
+
+let machine: Machine;
+const running: ChildProcess[] = [];
+
+beforeAll(async () => {
+  machine = await startMachine();
+  await build({
+    logLevel: 'warn',
+    configFile: join(root, 'bridge/vite.config.ts'),
+    build: { outDir: join(built, 'bridge') },
+  });
+  await build({
+    logLevel: 'warn',
+    configFile: false,
+    root,
+    build: {
+      ssr: join(import.meta.dirname, 'fixture/program.ts'),
+      outDir: built,
+      emptyOutDir: false,
+      target: 'node20',
+    },
+  });
+  process.env['TEST_PAGES'] = join(import.meta.dirname, 'fixture');
+  process.env['TEST_BRIDGE'] = join(built, 'bridge/bridge.js');
+});
+
+afterEach(() => {
+  for (const program of running.splice(0)) program.kill('SIGKILL');
+});
+
+afterAll(async () => {
+  rmSync(built, { recursive: true, force: true });
+  await machine.stop();
+});
+
+/** Starts the program and collects what it tells. */
+function start(...args: string[]) {
+  const program = spawn(process.execPath, [join(built, 'program.js'), ...args], {
+    stdio: ['ignore', 'pipe', 'inherit'],
+    cwd: machine.home,
+  });
+  running.push(program);
+  const told: unknown[][] = [];
+  createInterface(program.stdout).on('line', (line) => told.push(JSON.parse(line)));
+  return {
+    program,
+    told,
+    exit: once(program, 'exit').then(([code]) => code as number | null),
+    hears: (event: string) =>
+      vi.waitFor(() => expect(told.map(([name]) => name)).toContain(event), {
+        timeout: 15_000,
+        interval: 50,
+      }),
+  };
+}
+
+/** The processes of this test's browser. */
+function browserProcesses(): string[] {
+  return readdirSync('/proc').filter((id) => {
+    try {
+      return (
+        /^\d+$/.test(id) &&
+        readFileSync(`/proc/${id}/cmdline`, 'utf8').includes(`${machine.home}/application`)
+      );
+    } catch {
+      return false;
+    }
+  });
+}
+
+const expectNoBrowser = () => vi.waitFor(() => expect(browserProcesses()).toEqual([]), { timeout: 5000 });
+
+describe('the end of the program', () => {
+  it('comes in order at SIGTERM: windows, awaited work, exit code, and no browser left', async () => {
+    const { program, told, exit, hears } = start();
+    await hears('loaded');
+    expect(browserProcesses()).not.toEqual([]);
+    told.length = 0;
+    program.kill('SIGTERM');
+    expect(await exit).toBe(1);
+    expect(told).toEqual([['before-quit'], ['closed'], ['will-quit'], ['quit']]);
+    await expectNoBrowser();
+  });
+
+  it('comes at once with `exit`, and leaves no browser either', async () => {
+    const { exit, hears } = start();
+    await hears('loaded');
+    start('exit');
+    expect(await exit).toBe(3);
+    await expectNoBrowser();
+  });
+
+  it('takes the browser along even when the program is killed, and the next start runs', async () => {
+    const { program, exit, hears } = start();
+    await hears('loaded');
+    program.kill('SIGKILL');
+    await exit;
+    await expectNoBrowser();
+    await start().hears('loaded');
+  });
+});
+
+describe('a second start', () => {
+  it('is refused and hands its command line to the first', async () => {
+    const first = start();
+    await first.hears('loaded');
+    const second = start('hvkeyward://dashboard');
+    expect(await second.exit).toBe(1);
+    expect(second.told).toEqual([['refused']]);
+    await first.hears('second-instance');
+    expect(first.told.at(-1)).toEqual([
+      'second-instance',
+      'hvkeyward://dashboard',
+      machine.home,
+      { extra: 1 },
+    ]);
+  });
+
+  it('comes from the system when somebody opens an address of the scheme', async () => {
+    const { told, hears } = start();
+    await hears('loaded');
+    expect(told).toContainEqual(['registered', true]);
+    const address = 'hvkeyward:/oauth2/callback?code=a%20b&state=$HOME;c';
+    await new Promise((resolve) => execFile('/usr/bin/xdg-open', [address], resolve));
+    await hears('second-instance');
+    expect(told.at(-1)?.[1]).toBe(address);
+  });
+});
