@@ -77,28 +77,45 @@ async function checkKeyStore(manager: TokenManager, keyStore: KeyStore): Promise
   const slots = module.getSlots(true);
   if (slots.length < availableSlots) {
     log.info(`checkRemovableTokens():${id}:Removed slot from ${availableSlots} to ${slots.length}`);
-    return manager.removeSlots(keyStore, slots);
+    return removeSlots(manager, keyStore, slots);
   }
   if (slots.length > availableSlots) {
     log.info(`checkRemovableTokens():${id}:Inserted slot from ${availableSlots} to ${slots.length}`);
-    return manager.insertSlots(keyStore, slots);
+    return insertSlots(manager, keyStore, slots);
   }
-  return slots.length > 0 ? manager.updateSlots(keyStore, slots) : toResult([]);
+  if (slots.length === 0) return toResult([]);
+  const held = manager.findTokenByKeyStoreId(id);
+  const lost = held.filter((token) => token.status === 'ACTIVE' && !hasSession(token));
+  return lost.length > 0 ? replaceTokens(manager, keyStore, slots, lost) : updateSlots(manager, slots);
 }
 
-export async function updateSlots(
+/** `lost` were pulled out between two passes, and put back or exchanged for others. */
+async function replaceTokens(
   manager: TokenManager,
   keyStore: KeyStore,
   slots: SlotCollection,
+  lost: BaseToken[],
 ): Promise<CheckResult> {
-  return collect('updateSlots', async (events) => {
-    // Pulled out and put back between two passes: the library has ended the sessions, and the login.
+  return collect('replaceTokens', async (events) => {
+    const present = [...slots].map((slot) => slot.getToken());
     const held = manager.findTokenByKeyStoreId(keyStore.id);
-    const isReplugged = held.some((token) => token.status === 'ACTIVE' && !hasSession(token));
+    const isAmong = (tokens: BaseToken[], hash: string) => tokens.some((token) => token.hash === hash);
+    await manager.load(keyStore);
+    for (const { label, hash } of lost) {
+      events.push({ tokenLabel: label, event: isAmong(present, hash) ? 'update' : 'removed' });
+    }
+    for (const { label, hash } of present) {
+      if (!isAmong(held, hash)) events.push({ tokenLabel: label, event: 'inserted' });
+    }
+  });
+}
+
+async function updateSlots(manager: TokenManager, slots: SlotCollection): Promise<CheckResult> {
+  return collect('updateSlots', async (events) => {
     for (const slot of slots) {
       const fresh = slot.getToken();
       const token = manager.getTokenByHash(fresh.hash);
-      if (!token || !(isReplugged || manager.checkUpdateToken(token, fresh))) {
+      if (!token || !checkUpdateToken(token, fresh)) {
         log.debug('updateSlots():No Updates');
         continue;
       }
@@ -106,12 +123,11 @@ export async function updateSlots(
       token.tokenInfo.update();
       events.push({ tokenLabel: fresh.tokenInfo.label, event: 'update' });
     }
-    if (isReplugged) await manager.load(keyStore);
   });
 }
 
 /** All tokens that came together are loaded at once, and the first of them is reported. */
-export async function insertSlots(
+async function insertSlots(
   manager: TokenManager,
   keyStore: KeyStore,
   slots: SlotCollection,
@@ -129,7 +145,7 @@ export async function insertSlots(
   });
 }
 
-export async function removeSlots(
+async function removeSlots(
   manager: TokenManager,
   keyStore: KeyStore,
   slots: SlotCollection,
@@ -159,7 +175,7 @@ async function collect(name: string, work: (events: TokenEvent[]) => Promise<voi
   return toResult(events);
 }
 
-export function checkUpdateToken(token: BaseToken, fresh: BaseToken): boolean {
+function checkUpdateToken(token: BaseToken, fresh: BaseToken): boolean {
   return !(token.slotInfo.compare(fresh.slotInfo) && token.tokenInfo.compare(fresh.tokenInfo));
 }
 

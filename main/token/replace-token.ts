@@ -1,9 +1,12 @@
+import { Logger } from '../core/logger';
 import { Misc } from '../core/misc';
 import type { BaseToken } from './base-token';
 
 /** What becomes of a token's object when its key store is loaded again: no login may outlive it. */
 
-/** Enrollments wait for the web service, and for the user at the PIN window. */
+const log = Logger.getLogger('TokenManager');
+
+/** Enrollments wait for the user at the PIN window. */
 const LONGEST_WORK_MS = 30_000;
 const POLL_MS = 50;
 
@@ -13,23 +16,32 @@ export async function waitForWork(tokens: readonly BaseToken[]): Promise<void> {
   while (tokens.some(isWorking) && Date.now() < end) await Misc.sleep(POLL_MS);
 }
 
-/**
- * Chooses the object that stands for a token from now on, and closes the other one's session. An earlier object
- * stays, with its login, when the token only moved to another slot or when work on it is under way.
- */
-export function chooseToken<T extends BaseToken>(fresh: T, earlier: T | undefined): T {
-  const isKept =
-    earlier !== undefined && (earlier.id !== fresh.id || isWorking(earlier)) && hasSession(earlier);
-  if (!isKept) return fresh;
-  fresh.release(true);
-  earlier.id = fresh.id;
-  earlier.slot = fresh.slot;
-  return earlier;
-}
-
 /** Also whoever only waits for a turn counts. */
 export function isWorking(token: BaseToken): boolean {
   return token.lock.isBusy();
+}
+
+/**
+ * Chooses the object that stands for a token from now on. An enrollment holds the object from the new key to the
+ * issued certificate, so the earlier one stays, with its login, as long as its token does.
+ */
+export function chooseToken<T extends BaseToken>(fresh: T, earlier: T | undefined): T {
+  if (!earlier?.crypto || earlier.status !== 'ACTIVE') return fresh;
+  if (earlier.hash !== fresh.hash || !earlier.handle.equals(fresh.handle)) return fresh;
+  const { loginUser } = fresh;
+  try {
+    if (!hasSession(earlier)) {
+      // The library has ended the login with the session.
+      Object.assign(earlier, { loginUser, loginSessionExpiration: 0 });
+      earlier.crypto.open(fresh.readWrite);
+    }
+  } catch (error) {
+    log.error(`chooseToken():${earlier.id}:${error}`);
+    return fresh;
+  }
+  fresh.release(true);
+  const { id, slot, label, slotInfo, tokenInfo, pinQuality, keyStorePolicy } = fresh;
+  return Object.assign(earlier, { id, slot, label, slotInfo, tokenInfo, pinQuality, keyStorePolicy });
 }
 
 /** A library ends the sessions of a token that is pulled out, and its login with them. */

@@ -16,7 +16,6 @@ import { ConfigManager } from '../core/config/config-manager';
 import type { KeyStore } from '../core/key-store';
 import { Logger } from '../core/logger';
 import { Misc } from '../core/misc';
-import type { SlotCollection } from '../pkcs11/slot-collection';
 import type { Certificate } from '../pki/certificate';
 import type { BaseToken } from './base-token';
 import * as loading from './key-store-loading';
@@ -124,22 +123,6 @@ export class TokenManager extends TokenRegistry {
     return this.alone(() => polling.checkRemovableTokens(this));
   }
 
-  updateSlots(keyStore: KeyStore, slots: SlotCollection): Promise<polling.CheckResult> {
-    return polling.updateSlots(this, keyStore, slots);
-  }
-
-  insertSlots(keyStore: KeyStore, slots: SlotCollection): Promise<polling.CheckResult> {
-    return polling.insertSlots(this, keyStore, slots);
-  }
-
-  removeSlots(keyStore: KeyStore, slots: SlotCollection): Promise<polling.CheckResult> {
-    return polling.removeSlots(this, keyStore, slots);
-  }
-
-  checkUpdateToken(token: BaseToken, fresh: BaseToken): boolean {
-    return polling.checkUpdateToken(token, fresh);
-  }
-
   checkLoginSessions(): Promise<polling.CheckResult> {
     return this.alone(() => polling.checkLoginSessions(this));
   }
@@ -207,8 +190,7 @@ export class TokenManager extends TokenRegistry {
   }
 
   importCert(tokenId: string, ...args: Arguments<'importCert'>): Promise<ImportResult> {
-    const [format, datab64, passwd, importCA, extractable, options] = args;
-    log.silly(`importCert():datab64 = ${datab64}`);
+    const [format, , passwd, importCA, extractable, options] = args;
     const shown = { tokenId, format, importCA, extractable, options, ...masked({ passwd }) };
     const failure = { ...FAILED, warning: '' };
     return this.run('importCert', shown, failure, () => this.getToken(tokenId).importCert(...args));

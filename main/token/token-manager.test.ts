@@ -1,0 +1,426 @@
+import { execFileSync } from 'node:child_process';
+import { readdirSync, rmSync } from 'node:fs';
+import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { UserType } from '../../common/enums';
+import type { Result } from '../../common/result';
+import { CKF, CKS } from '../../platform/cryptoki/constants';
+import { Session } from '../../platform/cryptoki/session';
+import { configure, type Device, keyStore, makeDevice } from '../../testbed/key-stores';
+import { PIN, SO_PIN, softHsm, softwareLibrary } from '../../testbed/tokens';
+import { ConfigManager } from '../core/config/config-manager';
+import { TOKEN_DIR } from '../core/context-utils';
+import { Logger } from '../core/logger';
+import type { Certificate } from '../pki/certificate';
+import { deriveSoPin, deriveUserPin } from './kinds/device-pins';
+import { DeviceToken } from './kinds/device-token';
+import { setPinPad } from './pin-pad';
+import { tokenHooks } from './token-hooks';
+import { TokenManager } from './token-manager';
+
+vi.mock(import('../../platform/cryptoki/load'), async (original) =>
+  (await import('../../testbed/load-from-sources')).loadFromSources(original),
+);
+vi.stubEnv('NODE_ENV', 'development');
+vi.stubEnv('HKW_PLATFORM', 'mac');
+
+const WRONG_PIN = 'wrong-5678';
+const VAULT = keyStore('HVSWKS', '', { type: 'SWToken', removable: false });
+const succeeded = { success: true, error: '' };
+
+let manager: TokenManager;
+let sent: unknown[];
+let lines: string[];
+
+beforeEach(() => {
+  manager = new TokenManager();
+  sent = [];
+  lines = [];
+  tokenHooks.sendToWindows = async (message) => {
+    sent.push(message);
+  };
+  tokenHooks.isDashboardOpen = () => true;
+  Logger.getInstance().setTarget({ level: 'silly', write: (_level, _name, line) => lines.push(line) });
+  return () => {
+    expect(lines.join('\n')).not.toMatch(new RegExp([PIN, SO_PIN, WRONG_PIN].join('|')));
+  };
+});
+
+async function start(...keystores: Parameters<typeof configure>): Promise<void> {
+  configure(...keystores);
+  await manager.start();
+}
+
+const ids = () => [...manager.tokens.keys()];
+const event = (tokenLabel: string, event: string) => ({ tokenLabel, event });
+const changes = (...tokens: object[]) => ({ update: tokens.length > 0, tokens });
+
+/** Another library object: it stands for an earlier run of the program. */
+function withVault(make: (session: Session, serial: string) => void): void {
+  const lib = softwareLibrary({ folder: TOKEN_DIR });
+  lib.C_Initialize();
+  const slot = lib.C_GetSlotList(true)[0]!;
+  lib.C_InitToken(slot, deriveSoPin(''), DeviceToken.LABEL);
+  const session = new Session(lib.C_OpenSession(slot, CKF.SERIAL_SESSION | CKF.RW_SESSION), undefined, lib);
+  make(session, lib.C_GetTokenInfo(slot).serialNumber);
+  lib.C_Finalize();
+}
+
+describe('The software key store', () => {
+  it('makes the device token once and offers a token for initialisation until there is one', async () => {
+    await start(VAULT);
+    const offered = manager.getHVLToken()!;
+    expect(offered).toMatchObject({ id: 'HVSWKS-1', label: 'Halvern Vaultline', status: 'UNINITIALIZED' });
+    expect(manager.getTokens()).toEqual([offered]);
+    const folders = readdirSync(TOKEN_DIR);
+    expect(folders).toHaveLength(1);
+
+    await manager.stop();
+    manager = new TokenManager();
+    await manager.start();
+    expect(readdirSync(TOKEN_DIR)).toEqual(folders);
+    const device = manager.getDeviceToken()!;
+    expect(await device.login(UserType.USER, await device.userPin())).toEqual(succeeded);
+    await device.logout();
+    expect(await device.login(UserType.SO, await device.soPin())).toEqual(succeeded);
+    await device.logout();
+
+    const order: string[] = [];
+    tokenHooks.updateCertificateService = async () => {
+      // The service may call the manager itself.
+      await manager.checkRemovableTokens();
+      order.push('service');
+    };
+    expect(await manager.initToken('HVSWKS-1', SO_PIN, 'abc', 'Halvern Vaultline')).toMatchObject({
+      success: false,
+      error: expect.stringMatching(/ 3$/),
+      tokenId: 'HVSWKS-1',
+    });
+    const made = await manager.initToken('HVSWKS-1', SO_PIN, PIN, 'Halvern Vaultline');
+    expect(made).toEqual({ ...succeeded, tokenId: 'HVSWKS-1' });
+    expect(order).toEqual(['service', 'service']);
+    expect(manager.getHVLToken()).toMatchObject({ status: 'ACTIVE', pinQuality: { maximumAttempts: 10 } });
+    expect(await manager.verifyPIN('HVSWKS-1', PIN)).toEqual(succeeded);
+    expect(await manager.initToken('HVSWKS-1', SO_PIN, PIN, 'Halvern Vaultline')).toEqual({
+      success: false,
+      error: 'The token is already initialized.',
+      tokenId: '',
+    });
+  });
+
+  it.each<{ name: string; make(session: Session, serial: string): void }>([
+    { name: 'before the user had a PIN', make: () => {} },
+    {
+      name: 'before the PINs followed the serial number',
+      make: (session) => {
+        session.login(deriveSoPin(''), UserType.SO);
+        session.initPin(deriveUserPin(''));
+      },
+    },
+    {
+      name: "between the officer's PIN and the user's",
+      make: (session, serial) => {
+        session.login(deriveSoPin(''), UserType.SO);
+        session.initPin(deriveUserPin(''));
+        session.setPin(deriveSoPin(''), deriveSoPin(serial));
+      },
+    },
+  ])('completes a device token whose making was cut off $name', async ({ make }) => {
+    rmSync(TOKEN_DIR, { recursive: true });
+    withVault(make);
+    await start(VAULT);
+    expect(readdirSync(TOKEN_DIR)).toHaveLength(1);
+    const device = manager.getDeviceToken()!;
+    expect(await device.login(UserType.USER, await device.userPin())).toEqual(succeeded);
+    await device.logout();
+    expect(await device.login(UserType.SO, await device.soPin())).toEqual(succeeded);
+    await device.logout();
+  });
+
+  it('never locks a device token that belongs to somebody else', async () => {
+    rmSync(TOKEN_DIR, { recursive: true });
+    withVault((session) => {
+      session.login(deriveSoPin(''), UserType.SO);
+      session.initPin(PIN);
+      session.setPin(deriveSoPin(''), SO_PIN);
+    });
+    await start(VAULT);
+    for (let load = 0; load < 10; load++) await manager.load(manager.getKeyStore('HVSWKS')!);
+    expect(await manager.getDeviceToken()!.login(UserType.SO, SO_PIN)).toEqual(succeeded);
+  });
+});
+
+describe('Removable tokens', () => {
+  let cards: Device;
+
+  beforeEach(async () => {
+    cards = makeDevice('cards', ['Card A', 'Card B', 'Card C']);
+    cards.plug('Card B');
+    await start(keyStore('ETOKEN', cards.library));
+    await manager.login('ETOKEN-0', UserType.USER, PIN);
+    sent = [];
+  });
+
+  it('are noticed within one pass when they come and go', async () => {
+    const renewPending = vi.fn(async () => {});
+    tokenHooks.renewPending = renewPending;
+    await manager.periodic();
+    expect(sent).toEqual([]);
+    cards.plug('Card A', 'Card B', 'Card C');
+    await manager.periodic();
+    expect(ids()).toEqual(['ETOKEN-0', 'ETOKEN-1', 'ETOKEN-2']);
+    cards.plug('Card C');
+    await manager.periodic();
+    expect(ids()).toEqual(['ETOKEN-0']);
+    cards.plug();
+    await manager.periodic();
+    expect(ids()).toEqual([]);
+    expect(manager.getKeyStore('ETOKEN')).toMatchObject({ status: 'INACTIVE', available: false });
+    cards.plug('Card B');
+    await manager.periodic();
+    expect(ids()).toEqual(['ETOKEN-0']);
+    expect(sent.map((message) => (message as { tokens: unknown }).tokens)).toEqual([
+      [event('Card A', 'inserted')],
+      [event('Card A', 'removed'), event('Card B', 'removed')],
+      [event('Card C', 'removed')],
+      [event('Card B', 'inserted')],
+    ]);
+    expect(renewPending).toHaveBeenCalledTimes(4);
+  });
+
+  it('keep their object and their login as long as they are plugged in', async () => {
+    const token = manager.getToken('ETOKEN-0');
+    cards.plug('Card A', 'Card B');
+    await manager.checkRemovableTokens();
+    expect(manager.getToken('ETOKEN-1')).toBe(token);
+    expect(token).toMatchObject({ loginUser: UserType.USER, id: 'ETOKEN-1', slot: 1 });
+    cards.plug('Card A', 'Card B', 'Card C');
+    await manager.checkRemovableTokens();
+    expect(manager.getToken('ETOKEN-1')).toBe(token);
+    token.tokenInfo.update();
+    expect(token.tokenInfo.sessionCount).toBe(1);
+    await manager.logout('ETOKEN-1', UserType.USER);
+    expect(await manager.verifyPIN('ETOKEN-1', WRONG_PIN)).toMatchObject({ success: false });
+    expect(await manager.verifyPIN('ETOKEN-1', PIN)).toEqual(succeeded);
+  });
+
+  it('are noticed while work on another one is under way, which goes on with its login', async () => {
+    const token = manager.getToken('ETOKEN-0');
+    let finish = () => {};
+    const work = token.withLock(async () => {
+      await new Promise<void>((resolve) => {
+        finish = resolve;
+      });
+      return token.crypto!.session.state;
+    });
+    cards.plug('Card B', 'Card C');
+    expect(await manager.checkRemovableTokens()).toEqual(changes(event('Card C', 'inserted')));
+    token.loginSessionExpiration = 1;
+    expect(await manager.checkLoginSessions()).toEqual(changes());
+    finish();
+    expect(await work).toBe(CKS.RW_USER_FUNCTIONS);
+    expect(await manager.checkLoginSessions()).toEqual(changes(event('Card B', 'update')));
+  });
+
+  it('end the work on them with a clear error when they are pulled out', async () => {
+    await manager.logout('ETOKEN-0', UserType.USER);
+    const token = manager.getToken('ETOKEN-0');
+    let type = (_pin: string) => {};
+    setPinPad({
+      async loginPinPad(_session, userType) {
+        const pin = await new Promise<string>((resolve) => {
+          type = resolve;
+        });
+        return !(await token.login(userType, pin)).success;
+      },
+      setInfoMsg() {},
+      clearInfoMsg() {},
+    });
+    const work = token.generate('PKCS10', 'RSA', '2048', 'SHA256withRSA', false);
+    await vi.waitFor(() => expect(token.lock.isBusy()).toBe(true));
+    cards.plug();
+    expect(await manager.checkRemovableTokens()).toEqual(changes(event('Card B', 'removed')));
+    type(PIN);
+    const failed = { success: false, error: 'User canceled the login operation.' };
+    expect(await work).toMatchObject(failed);
+    expect(await token.generate('PKCS10', 'RSA', '2048', 'SHA256withRSA', false)).toMatchObject({
+      success: false,
+      error: 'Crypto is not found',
+    });
+    expect(await manager.login('ETOKEN-0', UserType.USER, PIN)).toEqual({
+      success: false,
+      error: 'No token found for ETOKEN-0. Ensure the token is inserted or enabled in Halvern Keyward.',
+    });
+  });
+
+  it.each([
+    { name: 'put back', plugged: 'Card B', events: [event('Card B', 'update')] },
+    {
+      name: 'exchanged',
+      plugged: 'Card C',
+      events: [event('Card B', 'removed'), event('Card C', 'inserted')],
+    },
+  ])('lose their login when they were $name between two passes', async ({ plugged, events }) => {
+    cards.plug();
+    manager.modules.get('ETOKEN')!.lib.C_GetSlotList(true);
+    cards.plug(plugged);
+    expect(await manager.checkRemovableTokens()).toEqual(changes(...events));
+    expect(manager.getToken('ETOKEN-0')).toMatchObject({ label: plugged, loginUser: UserType.UNKNOWN });
+    expect(await manager.verifyPIN('ETOKEN-0', WRONG_PIN)).toMatchObject({ success: false });
+    expect(await manager.verifyPIN('ETOKEN-0', PIN)).toEqual(succeeded);
+    expect(await manager.checkRemovableTokens()).toEqual(changes());
+  });
+});
+
+describe('Key stores', () => {
+  it('load one beside the other, whatever becomes of each', async () => {
+    softHsm();
+    const initialize = ['--init-token', '--free', '--label', 'Hard', '--so-pin', SO_PIN, '--pin', PIN];
+    execFileSync('softhsm2-util', initialize);
+    const { library } = makeDevice('empty', ['Card A']);
+    await start(
+      VAULT,
+      keyStore('SOFTHSM2', '/usr/lib/softhsm/libsofthsm2.so', { removable: false }),
+      keyStore('MISSING', '/missing/library.so'),
+      keyStore('ETOKEN', library),
+      keyStore('OFF', library, { enable: false }),
+      keyStore('NONE', ''),
+      keyStore('WINOS', library, { tpmEnable: true }),
+    );
+    const states = manager.getKeyStores().map(({ id, status }) => `${id} ${status}`);
+    expect(states).toEqual([
+      'HVSWKS ACTIVE',
+      'SOFTHSM2 ACTIVE',
+      'MISSING INACTIVE',
+      'ETOKEN INACTIVE',
+      'OFF INACTIVE',
+    ]);
+    expect([...manager.modules.keys()]).toEqual(['HVSWKS', 'SOFTHSM2', 'ETOKEN']);
+    const hard = manager.getTokenByLabel('Hard')!;
+    expect(hard.constructor.name).toBe('GenericHWToken');
+    expect(await manager.verifyPIN(hard.id, PIN)).toEqual(succeeded);
+
+    // The library stays loaded over a restart.
+    await manager.login(hard.id, UserType.USER, PIN);
+    await manager.stop();
+    expect(hard.loginUser).toBe(UserType.UNKNOWN);
+    await manager.start();
+    expect(await manager.verifyPIN(hard.id, WRONG_PIN)).toMatchObject({ success: false });
+    expect(await manager.verifyPIN(hard.id, PIN)).toEqual(succeeded);
+  });
+
+  it('are switched in the settings, and a restart waits for the switch', async () => {
+    const cards = makeDevice('switched', ['Card A']);
+    cards.plug('Card A');
+    await start(keyStore('ETOKEN', cards.library), keyStore('OTHER', cards.library, { enable: false }));
+    let restarted = Promise.resolve();
+    let isListening = true;
+    ConfigManager.getInstance().onChange(() => {
+      if (isListening) restarted = manager.stop().then(() => manager.start());
+    });
+    const dropped: string[] = [];
+    tokenHooks.dropCertificates = (hash) => dropped.push(hash);
+    const token = manager.getToken('ETOKEN-0');
+    await manager.login('ETOKEN-0', UserType.USER, PIN);
+
+    await Promise.all([manager.setKeyStoreState('ETOKEN', false), manager.setKeyStoreState('OTHER', true)]);
+    await restarted;
+    expect(dropped).toEqual([token.hash]);
+    expect(token).toMatchObject({ loginUser: UserType.UNKNOWN, crypto: undefined });
+    expect(ids()).toEqual(['OTHER-0']);
+    const { keystores } = ConfigManager.getInstance().getConfig();
+    expect(keystores.map(({ id, enable }) => [id, enable])).toEqual([
+      ['ETOKEN', false],
+      ['OTHER', true],
+    ]);
+    expect(await manager.verifyPIN('OTHER-0', PIN)).toEqual(succeeded);
+    isListening = false;
+    await manager.setKeyStoreState('UNKNOWN', true);
+    expect(ids()).toEqual(['OTHER-0']);
+  });
+});
+
+describe('Login sessions', () => {
+  const login = () => manager.login('CARDS-0', UserType.USER, PIN);
+
+  it.each([
+    { name: 'is reported', loginSessionValidity: 300, events: [event('Card A', 'update')] },
+    { name: 'without a length goes unreported', loginSessionValidity: 0, events: [] },
+  ])('end when they have run out, which $name', async ({ loginSessionValidity, events }) => {
+    vi.useFakeTimers({ toFake: ['Date'] });
+    try {
+      const cards = makeDevice('sessions', ['Card A']);
+      cards.plug('Card A');
+      await start(keyStore('CARDS', cards.library, { loginSessionValidity }));
+      await login();
+      await manager.extendLoginSessions();
+      expect(await manager.checkLoginSessions()).toEqual(changes());
+      vi.advanceTimersByTime(loginSessionValidity * 1000);
+      expect(await manager.checkLoginSessions()).toEqual(changes());
+      vi.advanceTimersByTime(1);
+      await manager.extendLoginSessions();
+      expect(await manager.checkLoginSessions()).toEqual(changes(...events));
+      expect(manager.getToken('CARDS-0').loginUser).toBe(UserType.UNKNOWN);
+      await login();
+      vi.advanceTimersByTime(loginSessionValidity * 500);
+      await manager.extendLoginSessions();
+      vi.advanceTimersByTime(loginSessionValidity * 1000);
+      expect(await manager.checkLoginSessions()).toEqual(changes());
+    } finally {
+      vi.useRealTimers();
+    }
+  });
+
+  it('end with a refresh, after which the tokens work on', async () => {
+    const cards = makeDevice('refreshed', ['Card A', 'Card B']);
+    cards.plug('Card A', 'Card B');
+    await start(keyStore('CARDS', cards.library));
+    await login();
+    const tokens = manager.getTokens();
+    await manager.refresh();
+    expect(tokens[0]!.loginUser).toBe(UserType.UNKNOWN);
+    expect(await manager.verifyPIN('CARDS-0', PIN)).toEqual(succeeded);
+  });
+});
+
+describe('Operations', () => {
+  const none = 'No token found for X-0. Ensure the token is inserted or enabled in Halvern Keyward.';
+  const certificate = { id: 'x509-1', tokenId: 'X-0' } as Certificate;
+
+  it.each<{ name: string; run(): Promise<Result>; error: string }>([
+    { name: 'a login', run: () => manager.login('X-0', UserType.USER, PIN), error: none },
+    { name: 'a deletion', run: () => manager.delete(certificate), error: none },
+    { name: 'a signature', run: () => manager.sign('Y', certificate, 'RSA', 'PKCS1', 'QQ=='), error: none },
+    {
+      name: 'a signature without a certificate',
+      run: () => manager.sign('Y', undefined, 'RSA', 'PKCS1', 'QQ=='),
+      error: ':Failed to find certificate',
+    },
+    { name: 'the registration of a provider', run: () => manager.registerProvider('register'), error: '' },
+    {
+      name: 'the registration of a token',
+      run: () => manager.registerToken('register'),
+      error: 'Token not found.',
+    },
+  ])('tell why $name without its token failed', async ({ run, error }) => {
+    await start();
+    expect(await run()).toMatchObject({ success: false, error });
+    expect(sent).toEqual([]);
+  });
+
+  it('refuse a backup of foreign tokens, and a PIN check while somebody is logged in', async () => {
+    const cards = makeDevice('operations', ['Card A']);
+    cards.plug('Card A');
+    await start(keyStore('CARDS', cards.library));
+    const backup = await manager.backupToken('CARDS-0', SO_PIN, PIN, 'secret');
+    expect(backup).toEqual({ success: false, error: '', filename: '', base64: '' });
+    expect(await manager.login('CARDS-0', UserType.USER, WRONG_PIN)).toEqual({
+      success: false,
+      error: 'The specified PIN is not correct.',
+    });
+    expect(sent).toEqual([]);
+    expect(await manager.login('CARDS-0', UserType.USER, PIN)).toEqual(succeeded);
+    expect(sent).toEqual([{ type: 'Token', event: 'Update', tokens: [] }]);
+    const already = { success: false, error: 'Token is already logged in.' };
+    expect(await manager.verifyPIN('CARDS-0', PIN)).toEqual(already);
+  });
+});
