@@ -1,4 +1,5 @@
 import { Tooltip as AntdTooltip, type TooltipProps as AntdTooltipProps } from 'antd';
+import { tokens } from './theme';
 import { ThemeProvider } from './theme-provider';
 
 export type TooltipProps = AntdTooltipProps & { theme?: 'dark' | 'light' };
@@ -9,6 +10,7 @@ export function Tooltip({ theme = 'dark', ...rest }: TooltipProps) {
     <ThemeProvider>
       <AntdTooltip
         classNames={{ root: rest.overlayClassName ?? `kit-tooltip kit-tooltip-${theme}` }}
+        color={theme === 'light' ? tokens.color.surface : undefined}
         {...rest}
       />
     </ThemeProvider>

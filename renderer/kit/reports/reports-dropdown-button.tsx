@@ -78,7 +78,7 @@ function ReportPanel({
           trigger="click"
           placement="topRight"
           getPopupContainer={() => panelRef.current!}
-          classNames={{ root: 'kit-tooltip kit-tooltip-light kit-report-types-tip' }}
+          classNames={{ root: 'kit-report-types-tip' }}
           title={<DescriptionTooltip maxDownloadQuantity={maxDownloadQuantity} />}
         >
           <button type="button" className="kit-text-button">

@@ -12,7 +12,7 @@ const CONTROLS = ':is(button, input, a[href], [tabindex]):not(:disabled, [tabind
 /** The control kit opens the lists and calendars of fields outside the pop-up that holds the field. */
 const CONTROL_KIT_LISTS = '.ant-select-dropdown, .ant-picker-dropdown';
 
-const controlsIn = (box: HTMLElement | null) =>
+const controlsIn = (box: Element | null) =>
   [...(box?.querySelectorAll<HTMLElement>(CONTROLS) ?? [])].filter((control) => control.checkVisibility());
 
 export interface PopupProps {
@@ -85,12 +85,13 @@ export function Popup({ onClose, placement = 'bottomLeft', className, children }
   );
 }
 
-/** Moves the focus with the arrow keys through the entries of a list. */
+/** Moves the focus with the arrow keys through the entries of the list that it is in. */
 export function moveByArrowKeys(event: KeyboardEvent<HTMLElement>): void {
   const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
-  if (!step) return;
+  const list = (event.target as HTMLElement).closest('.kit-menu');
+  if (!step || !list) return;
   event.preventDefault();
-  const entries = controlsIn(event.currentTarget);
+  const entries = [...list.children].flatMap((entry) => controlsIn(entry)[0] ?? []);
   const position = entries.indexOf(event.target as HTMLElement);
   entries.at((position + step) % entries.length)?.focus();
 }

@@ -4,7 +4,7 @@ import {
   faEllipsisVertical,
   faInfoCircle,
 } from '@fortawesome/free-solid-svg-icons';
-import { type ReactNode, useState } from 'react';
+import { type KeyboardEvent, type ReactNode, useState } from 'react';
 import { classNames } from '../class-names';
 import { DEFAULT_BUTTONS_QUANTITY, START_INDEX } from '../constants';
 import { Button } from '../display/button';
@@ -190,10 +190,18 @@ export function ActionsList({ id, isOpened, actions, changeValue }: ModeProps) {
 }
 
 /** Up and down through the entries, right into the list beside an entry, left back to the entry. */
-function moveThroughMenu(event: React.KeyboardEvent<HTMLElement>): void {
+function moveThroughMenu(event: KeyboardEvent<HTMLElement>): void {
   const entry = (event.target as HTMLElement).closest('.kit-menu > div');
-  if (event.key === 'ArrowRight') entry?.querySelector<HTMLElement>('.kit-submenu button')?.focus();
+  if (event.key === 'ArrowRight') focusSideList(entry?.querySelector('.kit-submenu'));
   else if (event.key === 'ArrowLeft') {
-    entry?.parentElement?.closest('.kit-menu > div')?.querySelector<HTMLElement>('button')?.focus();
+    entry?.parentElement?.closest('.kit-menu > div')?.querySelector('button')?.focus();
   } else moveByArrowKeys(event);
+}
+
+/** The style sheet shows the list while the focus is in the entry, so not at the moment in which it moves. */
+function focusSideList(list: HTMLElement | null | undefined): void {
+  if (!list) return;
+  list.style.display = 'block';
+  list.querySelector('button')?.focus();
+  list.style.display = '';
 }
