@@ -99,6 +99,11 @@ function openOutside(event: MouseEvent): void {
   post({ kind: 'open', url: link.href });
 }
 
+function dropEvent(event: Event): void {
+  event.preventDefault();
+  event.stopImmediatePropagation();
+}
+
 Object.defineProperty(globalThis, 'ipc', { value: Object.freeze(ipc), enumerable: true });
 Object.defineProperty(globalThis, DELIVER_FUNCTION, {
   value: joinTexts((text) => deliver(JSON.parse(text))),
@@ -111,6 +116,8 @@ window.open = (url) => {
   return null;
 };
 window.addEventListener('click', openOutside);
+// The middle button would open links in windows of the browser. Its switch against that shows a warning.
+window.addEventListener('auxclick', dropEvent, true);
 window.addEventListener('focus', () => post({ kind: 'focus', focused: true }));
 window.addEventListener('blur', () => post({ kind: 'focus', focused: false }));
 window.addEventListener('resize', () => post({ kind: 'resized' }));

@@ -11,6 +11,9 @@ const root = join(import.meta.dirname, '../..');
 /** Inside the project, so that the program finds its packages. */
 const built = join(root, 'dist', `desktop-test-${process.pid}`);
 
+// Starting a browser takes long on a busy machine.
+vi.setConfig({ testTimeout: 60_000 });
+
 let machine: Machine;
 const running: ChildProcess[] = [];
 
@@ -60,7 +63,7 @@ function start(...args: string[]) {
     exit: once(program, 'exit').then(([code]) => code as number | null),
     hears: (event: string) =>
       vi.waitFor(() => expect(told.map(([name]) => name)).toContain(event), {
-        timeout: 15_000,
+        timeout: 30_000,
         interval: 50,
       }),
   };

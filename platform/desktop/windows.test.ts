@@ -10,6 +10,9 @@ import type { Desktop, DesktopWindow, MessageBoxOptions, WindowOptions } from '.
 
 declare const ipc: Bridge;
 
+// Starting a browser takes long on a busy machine.
+vi.setConfig({ testTimeout: 60_000 });
+
 const log = { error: vi.fn(), warn: vi.fn(), info: vi.fn(), debug: vi.fn() };
 let machine: Machine;
 let desktop: Desktop;
@@ -334,4 +337,18 @@ describe('a message box', () => {
     await press('Another', 'OK');
     await second;
   });
+});
+
+it('without a browser, a window closes with a line in the log, and a message box counts as closed', async () => {
+  vi.stubEnv('HKW_BROWSER', '/absent');
+  const window = desktop.openWindow({ title: 'Test window', width: 700, height: 500 });
+  const closed = closing(window);
+  await window.load();
+  await closed;
+  expect(log.error).toHaveBeenLastCalledWith(expect.stringContaining('No browser of the Chromium family'));
+  expect(
+    await desktop.showMessageBox({ type: 'info', title: 'Ask', message: '?', buttons: ['Yes', 'No'] }),
+  ).toBe(1);
+  vi.unstubAllEnvs();
+  expect(await (await pageOf(await openWindow())).title()).toBe('Test window');
 });

@@ -1,0 +1,257 @@
+import dbus, { type ClientInterface, type MessageBus, type Variant } from 'dbus-next';
+import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
+import { type Machine, startMachine } from '../fixture/machine';
+import type { DesktopNotification, Menu } from '../types';
+import { BusNotifications } from './notifications';
+import { SessionBus } from './session-bus';
+import { watchTheme } from './theme';
+import { StatusNotifierTray } from './tray';
+
+/** The test plays the desktop: its panel, its notifications and its settings. */
+
+const { Interface } = dbus.interface;
+
+class Panel extends Interface {
+  readonly items: string[] = [];
+
+  RegisterStatusNotifierItem(name: string): void {
+    this.items.push(name);
+  }
+}
+Panel.configureMembers({ methods: { RegisterStatusNotifierItem: { inSignature: 's' } } });
+
+class NotificationService extends Interface {
+  readonly shown: { replaces: number; title: string; body: string; actions: string[] }[] = [];
+
+  GetCapabilities(): string[] {
+    return ['body', 'actions', 'body-markup'];
+  }
+
+  Notify(
+    _name: string,
+    replaces: number,
+    _icon: string,
+    title: string,
+    body: string,
+    actions: string[],
+  ): number {
+    this.shown.push({ replaces, title, body, actions });
+    return replaces || this.shown.length;
+  }
+
+  CloseNotification(id: number): void {
+    this.NotificationClosed(id, 3);
+  }
+
+  ActionInvoked(...signal: [id: number, key: string]) {
+    return signal;
+  }
+
+  NotificationClosed(...signal: [id: number, reason: number]) {
+    return signal;
+  }
+}
+NotificationService.configureMembers({
+  methods: {
+    GetCapabilities: { outSignature: 'as' },
+    Notify: { inSignature: 'susssasa{sv}i', outSignature: 'u' },
+    CloseNotification: { inSignature: 'u' },
+  },
+  signals: { ActionInvoked: { signature: 'us' }, NotificationClosed: { signature: 'uu' } },
+});
+
+class Settings extends Interface {
+  Read(): Variant {
+    return new dbus.Variant('v', new dbus.Variant('u', 1));
+  }
+
+  SettingChanged(value: number) {
+    return ['org.freedesktop.appearance', 'color-scheme', new dbus.Variant('u', value)];
+  }
+}
+Settings.configureMembers({
+  methods: { Read: { inSignature: 'ss', outSignature: 'v' } },
+  signals: { SettingChanged: { signature: 'ssv' } },
+});
+
+const log = { error: vi.fn(), warn: vi.fn(), info: vi.fn(), debug: vi.fn() };
+const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: 10_000, interval: 20 });
+let machine: Machine;
+let system: MessageBus;
+let bus: SessionBus;
+
+beforeAll(async () => {
+  machine = await startMachine();
+  system = dbus.sessionBus();
+  bus = new SessionBus();
+});
+
+afterAll(async () => {
+  bus.close();
+  system.disconnect();
+  await machine.stop();
+});
+
+describe('the tray', () => {
+  const watcher = 'org.kde.StatusNotifierWatcher';
+  const panel = new Panel(watcher);
+  let tray: StatusNotifierTray;
+  let menu: ClientInterface;
+  const quit = vi.fn();
+  const clicked = vi.fn();
+
+  beforeAll(async () => {
+    tray = new StatusNotifierTray(bus, log, { id: 'Test', imagePath: '/images/plain.png', quit });
+    await eventually(() => expect(log.warn).toHaveBeenCalledWith(expect.stringContaining('no tray icon')));
+  });
+
+  it('appears when the panel starts later than the program', async () => {
+    system.export('/StatusNotifierWatcher', panel);
+    await system.requestName(watcher, 0);
+    await eventually(() => expect(panel.items).toHaveLength(1));
+    const item = await system.getProxyObject(panel.items[0]!, '/StatusNotifierItem');
+    const changed = vi.fn();
+    item.getInterface('org.kde.StatusNotifierItem').on('NewIcon', changed);
+    const read = async (name: string) =>
+      (await item.getInterface('org.freedesktop.DBus.Properties')['Get']!('org.kde.StatusNotifierItem', name))
+        .value;
+    expect(await read('IconName')).toBe('/images/plain.png');
+    tray.setImage('/images/badge.png');
+    tray.setToolTip('Test program');
+    await eventually(() => expect(changed).toHaveBeenCalled());
+    expect(await read('IconName')).toBe('/images/badge.png');
+    expect(await read('Title')).toBe('Test program');
+    menu = (await system.getProxyObject(panel.items[0]!, await read('Menu'))).getInterface(
+      'com.canonical.dbusmenu',
+    );
+  });
+
+  type Layout = [id: number, properties: Record<string, Variant>, children: Variant<Layout>[]];
+  const readMenu = async () => {
+    const [, [, , children]] = (await menu['GetLayout']!(0, -1, [])) as [number, Layout];
+    return children.map((child) => child.value);
+  };
+  const plain = ([, properties, children]: Layout): unknown[] => [
+    ...Object.values(properties).map(({ value }) => value),
+    ...children.map((child) => plain(child.value)),
+  ];
+  const click = (id: number) => menu['Event']!(id, 'clicked', new dbus.Variant('i', 0), 0);
+
+  it('shows its menu and runs what is clicked', async () => {
+    const shown: Menu = [
+      { type: 'item', label: 'Open a_b', click: () => clicked('open') },
+      {
+        type: 'submenu',
+        label: 'Update',
+        items: [
+          {
+            type: 'checkbox',
+            label: 'Automatic',
+            checked: true,
+            enabled: false,
+            click: () => clicked('automatic'),
+          },
+        ],
+      },
+      { type: 'separator' },
+      { type: 'quit', label: 'Exit' },
+    ];
+    tray.setContextMenu(shown);
+    const entries = await readMenu();
+    expect(entries.map(plain)).toEqual([
+      ['Open a__b'],
+      ['Update', 'submenu', ['Automatic', 'checkmark', 1, false]],
+      ['separator'],
+      ['Exit'],
+    ]);
+    await click(entries[1]![2][0]!.value[0]);
+    await click(entries[0]![0]);
+    await click(entries[3]![0]);
+    expect(clicked.mock.calls).toEqual([['open']]);
+    expect(quit).toHaveBeenCalledOnce();
+  });
+
+  it('ignores a click on an entry of an earlier menu', async () => {
+    const [earlier] = await readMenu();
+    tray.setContextMenu([{ type: 'quit', label: 'Exit' }]);
+    clicked.mockClear();
+    quit.mockClear();
+    await click(earlier![0]);
+    expect(clicked).not.toHaveBeenCalled();
+    expect(quit).not.toHaveBeenCalled();
+  });
+});
+
+describe('a notification', () => {
+  const name = 'org.freedesktop.Notifications';
+  const service = new NotificationService(name);
+  const notifications = () => new BusNotifications(bus, 'Test program');
+  const watch = (notification: DesktopNotification) => {
+    const events: string[] = [];
+    for (const event of ['action', 'click', 'close', 'failed'] as const) {
+      notification.on(event, () => events.push(event));
+    }
+    return events;
+  };
+
+  it('fails where the desktop has no such service, and shows once there is one', async () => {
+    const notification = notifications().create({ title: 'Title', body: 'a < b', action: 'Renew' });
+    const events = watch(notification);
+    notification.show();
+    await eventually(() => expect(events).toEqual(['failed']));
+    system.export('/org/freedesktop/Notifications', service);
+    await system.requestName(name, 0);
+    notification.show();
+    await eventually(() => expect(service.shown).toHaveLength(1));
+    expect(service.shown[0]).toEqual({
+      replaces: 0,
+      title: 'Title',
+      body: 'a &lt; b',
+      actions: ['default', '', 'action', 'Renew'],
+    });
+  });
+
+  it('tells of its own action, click and closing only, and can be shown again', async () => {
+    const shared = notifications();
+    const [first, second] = ['First', 'Second'].map((title) => shared.create({ title, body: '' }));
+    const [heardFirst, heardSecond] = [watch(first!), watch(second!)];
+    const base = service.shown.length;
+    first!.show();
+    await eventually(() => expect(service.shown).toHaveLength(base + 1));
+    second!.show();
+    await eventually(() => expect(service.shown).toHaveLength(base + 2));
+    service.ActionInvoked(base + 1, 'action');
+    service.ActionInvoked(base + 2, 'default');
+    await eventually(() => expect([heardFirst, heardSecond]).toEqual([['action'], ['click']]));
+    second!.show();
+    await eventually(() =>
+      expect(service.shown.at(-1)).toMatchObject({ title: 'Second', replaces: base + 2 }),
+    );
+    first!.close();
+    await eventually(() => expect(heardFirst).toEqual(['action', 'close']));
+    expect(heardSecond).toEqual(['click']);
+  });
+});
+
+it('follows the colours of the desktop', async () => {
+  const settings = new Settings('org.freedesktop.portal.Settings');
+  system.export('/org/freedesktop/portal/desktop', settings);
+  await system.requestName('org.freedesktop.portal.Desktop', 0);
+  const heard: boolean[] = [];
+  await watchTheme(bus, (isDark) => heard.push(isDark));
+  settings.SettingChanged(2);
+  await eventually(() => expect(heard).toEqual([true, false]));
+});
+
+it('outlives its bus', async () => {
+  const tray = new StatusNotifierTray(bus, log, { id: 'Test', imagePath: '', quit: () => undefined });
+  const notification = new BusNotifications(bus, 'Test program').create({ title: 'Title', body: '' });
+  notification.show();
+  const failed = new Promise((resolve) => notification.on('failed', resolve));
+  await machine.stop();
+  await eventually(async () => {
+    tray.setImage('/images/badge.png');
+    notification.show();
+    expect(await Promise.race([failed, 'nothing yet'])).not.toBe('nothing yet');
+  });
+});

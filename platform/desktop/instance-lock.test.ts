@@ -1,0 +1,62 @@
+import { mkdtempSync, renameSync, rmSync, statSync } from 'node:fs';
+import { createServer } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { InstanceLock } from './instance-lock';
+
+const handover = {
+  argv: ['node', 'main.js', 'hvkeyward://dashboard'],
+  workingFolder: '/somewhere',
+  data: null,
+};
+
+describe('the instance lock', () => {
+  let folder: string;
+  const locks: InstanceLock[] = [];
+  const create = (home: string, onHandover = vi.fn()) => {
+    const lock = new InstanceLock(home, onHandover);
+    locks.push(lock);
+    return lock;
+  };
+
+  beforeEach(() => {
+    folder = mkdtempSync(join(tmpdir(), 'lock-'));
+  });
+
+  afterEach(() => {
+    for (const lock of locks.splice(0)) lock.release();
+    rmSync(folder, { recursive: true, force: true });
+  });
+
+  it.each([
+    { name: 'a short home', home: 'home' },
+    { name: 'a home whose path is longer than a socket address', home: 'x'.repeat(120) },
+  ])('is held once in $name, is closed to other users, and can be taken again', async ({ home }) => {
+    const path = join(folder, home);
+    const onHandover = vi.fn();
+    const first = create(path, onHandover);
+    expect(await first.acquire(handover)).toBe(true);
+    expect(statSync(join(path, 'instance.sock')).mode & 0o777).toBe(0o600);
+    expect(await create(path).acquire(handover)).toBe(false);
+    expect(onHandover).toHaveBeenCalledExactlyOnceWith(handover);
+    first.release();
+    expect(await create(path).acquire(handover)).toBe(true);
+  });
+
+  it('replaces the socket that a killed instance has left', async () => {
+    const path = join(folder, 'instance.sock');
+    const server = createServer().listen(path);
+    await new Promise((resolve) => server.once('listening', resolve));
+    // Closing would remove the file: moved away and back, it stays behind as after a kill.
+    renameSync(path, `${path}.kept`);
+    await new Promise((resolve) => server.close(resolve));
+    renameSync(`${path}.kept`, path);
+    expect(await create(folder).acquire(handover)).toBe(true);
+  });
+
+  it('goes to one of several starts at the same moment', async () => {
+    const results = await Promise.all(Array.from({ length: 8 }, () => create(folder).acquire(handover)));
+    expect(results.filter((isHolder) => isHolder)).toHaveLength(1);
+  });
+});

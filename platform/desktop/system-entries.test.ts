@@ -1,0 +1,47 @@
+import { readFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { expect, it } from 'vitest';
+import { SystemEntries } from './system-entries';
+
+const name = 'Test Program';
+
+it('registers the scheme on Windows with the address as one argument', async () => {
+  const commands: string[][] = [];
+  const entries = new SystemEntries({
+    name,
+    command: ['C:\\Program Files\\node.exe', 'C:\\main.js'],
+    system: 'win32',
+    run: async (program, args) => {
+      commands.push([program, ...args]);
+      return args[0] === 'query' ? '(Default) REG_SZ "C:\\Program Files\\node.exe" "C:\\main.js" "%1"' : '';
+    },
+  });
+  expect(await entries.registerUriScheme('hvkeyward')).toBe(true);
+  const key = 'HKCU\\Software\\Classes\\hvkeyward\\shell\\open\\command';
+  const value = '"C:\\Program Files\\node.exe" "C:\\main.js" "%1"';
+  expect(commands).toContainEqual(['reg', 'add', key, '/ve', '/d', value, '/f']);
+});
+
+it('reports a scheme that the system did not take', async () => {
+  const run = async () => {
+    throw new Error('refused');
+  };
+  const entries = new SystemEntries({ name, command: ['/bin/program'], system: 'linux', run });
+  expect(await entries.registerUriScheme('hvkeyward')).toBe(false);
+});
+
+it('starts the program at login, with its variables and whatever its path holds', async () => {
+  const options = {
+    name,
+    command: ['/opt/50% "off"/node', '/opt/main.js'],
+    environment: { NODE_ENV: 'development' },
+  };
+  await new SystemEntries({ ...options, system: 'linux' }).openAtLogin();
+  const entry = readFileSync(join(homedir(), '.config/autostart/test-program.desktop'), 'utf8');
+  expect(entry).toContain('\nExec=env NODE_ENV=development "/opt/50%% \\\\"off\\\\"/node" /opt/main.js\n');
+  await new SystemEntries({ ...options, system: 'darwin' }).openAtLogin();
+  const agent = readFileSync(join(homedir(), 'Library/LaunchAgents/test-program.plist'), 'utf8');
+  expect(agent).toContain('<string>/opt/50% &#34;off&#34;/node</string><string>/opt/main.js</string>');
+  expect(agent).toContain('<key>NODE_ENV</key><string>development</string>');
+});
