@@ -2,6 +2,8 @@ import { existsSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
+export { preferredLanguages } from './languages';
+
 /** What the program runs on, where its files lie, and which languages the user prefers. */
 
 export type Platform = 'win' | 'mac' | 'lin';
@@ -52,14 +54,4 @@ export function appVersion(): string {
     JSON.parse(readFileSync(join(applicationFolder, 'package.json'), 'utf8')) as { version: string }
   ).version;
   return version;
-}
-
-/** The user's languages as tags such as "fr-CA", the most preferred first. */
-export function preferredLanguages(): string[] {
-  const { LANGUAGE, LC_ALL, LC_MESSAGES, LANG } = process.env;
-  const names = [...(LANGUAGE ?? '').split(':'), LC_ALL || LC_MESSAGES || LANG || ''];
-  const tags = names
-    .map((name) => name.replace(/[.@].*$/, '').replaceAll('_', '-'))
-    .filter((tag) => tag !== '' && tag !== 'C' && tag !== 'POSIX');
-  return [...new Set(tags)];
 }
