@@ -1,0 +1,33 @@
+import type { Result } from '../../common/result';
+import { Logger } from '../core/logger';
+import { commands } from './commands';
+
+const log = Logger.getLogger('APIHandler');
+
+/** Beside these members a reply has those of its command. */
+export interface CommandReply extends Result {
+  command: string;
+}
+
+/** Runs the commands that windows and clients of the local API send. */
+export class APIHandler {
+  private static instance: APIHandler | undefined;
+
+  static getInstance(): APIHandler {
+    APIHandler.instance ??= new APIHandler();
+    return APIHandler.instance;
+  }
+
+  /** Throws what the command throws: the caller makes a reply of it. */
+  async handle(command: string, parameter?: unknown): Promise<CommandReply> {
+    log.debug(`handle():ENTER ${command}`);
+    const run = commands.get(command);
+    if (!run) {
+      log.error(`process(): Unknown Command:${command}`);
+      return { success: false, command, error: 'Unknown Command' };
+    }
+    const { success, ...members } = await run(parameter);
+    log.debug(`handle():LEAVE ${command}`);
+    return { success, command, ...members };
+  }
+}
