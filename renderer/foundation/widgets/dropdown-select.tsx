@@ -1,0 +1,85 @@
+import { faChevronDown } from '@fortawesome/free-solid-svg-icons';
+import { Dropdown } from 'antd';
+import { type CSSProperties, type ReactNode, useId, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { Icon, Tooltip } from '../../kit';
+import './widgets.css';
+
+export interface DropdownSelectItem<Value> {
+  id: string | number;
+  label: ReactNode;
+  value: Value;
+}
+
+export interface DropdownSelectProps<Value> {
+  items: readonly DropdownSelectItem<Value>[];
+  onSelectOption(value: Value): void;
+  label?: ReactNode;
+  /** The text of the button, "Select" when empty. */
+  selectedValue?: string;
+  selectDisabled?: boolean;
+  /** Puts the label above the button instead of beside it. */
+  isVerticalDropdown?: boolean;
+  style?: CSSProperties;
+  className?: string;
+}
+
+/** A choice among a few items. */
+export function DropdownSelect<Value>({
+  items,
+  onSelectOption,
+  label,
+  selectedValue,
+  selectDisabled,
+  isVerticalDropdown,
+  style,
+  className = '',
+}: DropdownSelectProps<Value>) {
+  const { t } = useTranslation();
+  const id = useId();
+  const [isTipOpen, setTipOpen] = useState(false);
+  const text = selectedValue || t('dropdown.select');
+  const chosen = items.filter((item) => item.label === selectedValue).map((item) => String(item.id));
+  const choose = (key: string) => {
+    const item = items.find((candidate) => String(candidate.id) === key);
+    if (item) onSelectOption(item.value);
+  };
+  return (
+    <div
+      className={`dropdown-select ${isVerticalDropdown ? 'dropdown-select-vertical' : ''} ${className}`}
+      style={style}
+    >
+      {label && <label htmlFor={id}>{label}</label>}
+      <Dropdown
+        trigger={['click']}
+        autoFocus
+        disabled={selectDisabled}
+        onOpenChange={() => setTipOpen(false)}
+        classNames={{ root: 'dropdown-select-list' }}
+        menu={{
+          items: items.map((item) => ({ key: String(item.id), label: item.label })),
+          selectable: true,
+          selectedKeys: chosen,
+          onClick: ({ key }) => choose(key),
+        }}
+      >
+        <button
+          type="button"
+          id={id}
+          disabled={selectDisabled}
+          aria-haspopup="menu"
+          onMouseEnter={({ currentTarget }) => {
+            const { scrollWidth, clientWidth } = currentTarget.firstElementChild!;
+            setTipOpen(scrollWidth > clientWidth);
+          }}
+          onMouseLeave={() => setTipOpen(false)}
+        >
+          <Tooltip title={text} open={isTipOpen}>
+            <span className="dropdown-select-text">{text}</span>
+          </Tooltip>
+          <Icon icon={faChevronDown} />
+        </button>
+      </Dropdown>
+    </div>
+  );
+}

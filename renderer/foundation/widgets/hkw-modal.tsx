@@ -1,0 +1,185 @@
+import { Modal } from 'antd';
+import {
+  type FormEvent,
+  type KeyboardEvent,
+  type ReactNode,
+  useContext,
+  useEffect,
+  useEffectEvent,
+  useRef,
+  useState,
+} from 'react';
+import { useTranslation } from 'react-i18next';
+import { Button } from '../../kit';
+import { tokens } from '../../kit/theme';
+import { ToastContext } from '../toast-context';
+import { HKWSpinner } from './hkw-spinner';
+import { MapData } from './map-data';
+import './hkw-modal.css';
+
+export interface HKWModalProps {
+  title: ReactNode;
+  size?: keyof typeof widths;
+  show: boolean;
+  /** Less room around title and body. */
+  crunch?: boolean;
+  body?: ReactNode;
+  /** Shown after the body. */
+  mapData?: ReadonlyMap<string, unknown>;
+  /** Does the dialog's work. True closes the dialog; what it throws becomes a toast. */
+  onSubmit?(): unknown;
+  /** While it gives true, the Enter key closes the dialog instead of submitting it. */
+  disableSubmit?(): boolean;
+  /** Disables the Copy and Close buttons. */
+  disableButtons?: boolean;
+  /** With it, submitting copies this text. */
+  copyData?: string;
+  /** Stands after the Close button. */
+  submitBtn?: ReactNode;
+  closeAsCancel?: boolean;
+  /** Called once the dialog has faded, whichever way it was closed. */
+  onClose?(): void;
+  loadingTxt?: ReactNode;
+  /** Keeps the body in view while `onSubmit` works. */
+  disableLoading?: boolean;
+}
+
+const widths = { sm: 400, md: 540, lg: 800, xl: 1140 };
+const CLOSE_MS = 500;
+const FIELDS = ':is(input, select, textarea, button):enabled';
+/** These have a use of their own for the Enter key. */
+const PRESSED_BY_ENTER = 'button, a[href], textarea';
+
+/** The frame of every dialog. Its content is drawn anew, with empty fields, each time it is shown. */
+export function HKWModal({ show, crunch, size = 'md', onClose, ...props }: HKWModalProps) {
+  const { t } = useTranslation();
+  const { pushToast } = useContext(ToastContext);
+  const [isOpen, setOpen] = useState(show);
+  const [isBusy, setBusy] = useState(false);
+  const isRunning = useRef(false);
+  const formRef = useRef<HTMLFormElement>(null);
+  useEffect(() => setOpen(show), [show]);
+
+  const reportClose = useEffectEvent(() => onClose?.());
+  const closing = useRef<ReturnType<typeof setTimeout>>(undefined);
+  const close = () => {
+    setOpen(false);
+    clearTimeout(closing.current);
+    closing.current = setTimeout(() => reportClose(), CLOSE_MS);
+  };
+
+  const submit = async () => {
+    const { copyData, onSubmit, disableLoading } = props;
+    if (isRunning.current) return;
+    isRunning.current = true;
+    try {
+      if (copyData) {
+        await navigator.clipboard.writeText(copyData);
+        pushToast({ type: 'Success', message: t('copy.success') });
+      } else if (onSubmit) {
+        setBusy(!disableLoading);
+        if ((await onSubmit()) === true) close();
+      } else close();
+    } catch (error) {
+      pushToast({ type: 'Error', message: error });
+    } finally {
+      isRunning.current = false;
+      setBusy(false);
+    }
+  };
+
+  // Events of a dialog or list that was opened from this one arrive here too, though they lie elsewhere.
+  const isOwn = ({ currentTarget, target }: FormEvent | KeyboardEvent) =>
+    currentTarget.contains(target as Element);
+
+  const onKeyDown = (event: KeyboardEvent) => {
+    const target = event.target as Element;
+    if (event.key !== 'Enter' || event.nativeEvent.isComposing || event.defaultPrevented) return;
+    if (!isOwn(event) || target.matches(PRESSED_BY_ENTER)) return;
+    event.preventDefault();
+    if (isBusy || target.matches('input[type="file"]')) return;
+    if (props.disableSubmit?.()) close();
+    else void submit();
+  };
+
+  return (
+    <Modal
+      open={isOpen}
+      centered
+      destroyOnHidden
+      title={props.title}
+      width={widths[size]}
+      zIndex={Number(tokens.layer.dialog)}
+      className={crunch ? 'hkw-modal hkw-modal-crunch' : 'hkw-modal'}
+      mask={{ closable: false }}
+      keyboard={!isBusy}
+      closable={{ disabled: isBusy, 'aria-label': t('button.close') }}
+      footer={null}
+      onCancel={close}
+      wrapProps={{ onKeyDown }}
+    >
+      <form
+        ref={formRef}
+        noValidate
+        className="hkw-modal-form"
+        onSubmit={(event) => {
+          if (!isOwn(event)) return;
+          event.preventDefault();
+          void submit();
+        }}
+      >
+        <FocusKeeper isBusy={isBusy} />
+        <div className="hkw-modal-content" inert={isBusy}>
+          <div className="hkw-modal-body">
+            {props.body}
+            {props.mapData && <MapData data={props.mapData} />}
+          </div>
+          <div className="hkw-modal-footer">
+            {props.copyData && (
+              <Button type="submit" disabled={props.disableButtons}>
+                {t('button.copy')}
+              </Button>
+            )}
+            <Button type="button" buttonType="secondary" disabled={props.disableButtons} onClick={close}>
+              {t(props.closeAsCancel ? 'button.cancel' : 'button.close')}
+            </Button>
+            {props.submitBtn}
+          </div>
+        </div>
+        {isBusy && (
+          <div className="hkw-modal-busy" role="status">
+            <HKWSpinner>{props.loadingTxt}</HKWSpinner>
+          </div>
+        )}
+      </form>
+    </Modal>
+  );
+}
+
+/** Puts the keyboard into the first field, and back to where it was after the dialog was busy. */
+function FocusKeeper({ isBusy }: { isBusy: boolean }) {
+  const markRef = useRef<HTMLSpanElement>(null);
+  const lastFocus = useRef<Element>(null);
+
+  useEffect(() => {
+    const form = markRef.current!.closest('form')!;
+    if (isBusy) return;
+    // The control kit must first have noted where the focus was before the dialog.
+    const timer = setTimeout(() => {
+      const body = [...form.querySelectorAll<HTMLElement>(`.hkw-modal-body ${FIELDS}`)];
+      const footer = [...form.querySelectorAll<HTMLElement>(`.hkw-modal-footer ${FIELDS}`)];
+      const last = lastFocus.current;
+      const isUsable = last instanceof HTMLElement && last.isConnected && last.matches(FIELDS);
+      (isUsable ? last : [...body, ...footer].find((field) => field.checkVisibility()))?.focus();
+    });
+    const remember = ({ target }: FocusEvent) => {
+      lastFocus.current = target as Element;
+    };
+    form.addEventListener('focusin', remember);
+    return () => {
+      clearTimeout(timer);
+      form.removeEventListener('focusin', remember);
+    };
+  }, [isBusy]);
+  return <span ref={markRef} hidden />;
+}

@@ -1,0 +1,10 @@
+/** What the screens share beside the kit. */
+export { CopyToClipboard } from '../../kit';
+export * from './dropdown-select';
+export * from './hkw-modal';
+export * from './hkw-spinner';
+export * from './hkw-table';
+export * from './input-status';
+export * from './map-data';
+export * from './password-input';
+export * from './use-outside-click';

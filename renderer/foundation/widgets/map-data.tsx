@@ -1,0 +1,15 @@
+import './widgets.css';
+
+/** Titles with their values, one to a line. */
+export function MapData({ data }: { data: ReadonlyMap<string, unknown> }) {
+  return (
+    <dl className="map-data">
+      {[...data].map(([title, value]) => (
+        <div key={title}>
+          <dt>{title}</dt>
+          <dd>{Array.isArray(value) ? value.join(', ') : String(value ?? '')}</dd>
+        </div>
+      ))}
+    </dl>
+  );
+}
