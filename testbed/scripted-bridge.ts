@@ -1,4 +1,5 @@
 import { fileURLToPath } from 'node:url';
+import type { Page } from 'puppeteer-core';
 import type { Bridge, ReceiveCallback, ReceiveChannel } from '../common/channels';
 import { IPCMessage } from '../common/ipc-message';
 import { type BrowserPage, openBrowserPage } from './browser-page';
@@ -99,7 +100,7 @@ export async function openScriptedWindow({
     return { success: true, orgMsg: data, ...answer };
   };
 
-  const browser = await openBrowserPage(root, path, async (page) => {
+  const prepare = async (page: Page) => {
     await page.exposeFunction('askScript', async (text: string) => {
       const { kind, channel, data } = JSON.parse(text);
       if (kind === 'invoke') return JSON.stringify(await invoke(channel, data));
@@ -107,7 +108,8 @@ export async function openScriptedWindow({
       return '';
     });
     await page.evaluateOnNewDocument(installBridge, platform);
-  });
+  };
+  const browser = await openBrowserPage(root, path, { prepare, isBundled: true });
 
   const push = async (...message: unknown[]) => {
     await browser.page.evaluate((text) => window.pushToWindow(text), JSON.stringify([message]));

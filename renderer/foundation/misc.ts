@@ -1,6 +1,9 @@
 const DATE = { year: 'numeric', month: 'short', day: '2-digit' } as const;
 const TIME = { hour: '2-digit', minute: '2-digit', second: '2-digit', hourCycle: 'h23' } as const;
 
+/** A function takes only so many arguments at once. */
+const CHUNK_LENGTH = 10_000;
+
 type DateLike = Date | string | number;
 
 /** Small helpers of the screens. */
@@ -27,12 +30,19 @@ export class Misc {
   }
 
   static base64ToArrayBuffer(text: string): ArrayBuffer {
-    return Uint8Array.from(atob(text), (character) => character.charCodeAt(0)).buffer;
+    const characters = atob(text);
+    const bytes = new Uint8Array(characters.length);
+    for (let index = 0; index < bytes.length; index++) bytes[index] = characters.charCodeAt(index);
+    return bytes.buffer;
   }
 
-  static arrayBufferToBase64(bytes: ArrayBuffer | Uint8Array): string {
-    const characters = Array.from(new Uint8Array(bytes), (byte) => String.fromCharCode(byte));
-    return btoa(characters.join(''));
+  static arrayBufferToBase64(buffer: ArrayBuffer | Uint8Array): string {
+    const bytes = new Uint8Array(buffer);
+    let characters = '';
+    for (let start = 0; start < bytes.length; start += CHUNK_LENGTH) {
+      characters += String.fromCharCode(...bytes.subarray(start, start + CHUNK_LENGTH));
+    }
+    return btoa(characters);
   }
 
   /** A name without a dot is taken for an extension as a whole. */

@@ -1,22 +1,257 @@
 import { fileURLToPath } from 'node:url';
-import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import { exampleConfiguration, exampleTokens } from '../../testbed/example-state';
 import { openScriptedWindow, type ScriptedWindow } from '../../testbed/scripted-bridge';
+import type { AppContextValue } from './app-context';
+import type { Toast } from './toast-context';
 
-const root = fileURLToPath(new URL('fixture', import.meta.url));
+declare const app: AppContextValue;
+declare const pushToast: (toast: Toast) => void;
+declare const failUnnoticed: () => void;
+
+const ALL_TOKENS = 'Halvern Vaultline, My Computer, Work card';
 
 let window: ScriptedWindow;
-const text = (selector: string) => window.page.$eval(selector, (element) => element.textContent);
+let answers: ScriptedWindow['answers'];
+const lines: string[] = [];
 
 beforeAll(async () => {
-  window = await openScriptedWindow({ root });
-  window.page.on('console', (m) => console.log(m.text().slice(0, 300)));
-  window.page.on('pageerror', (m) => console.log(m));
-  await window.page.waitForSelector('h1');
+  window = await openScriptedWindow({ root: fileURLToPath(new URL('fixture', import.meta.url)) });
+  window.page.on('console', (line) => lines.push(line.text()));
+  answers = { ...window.answers };
 });
 afterAll(() => window?.close());
 
-it('works', async () => {
-  console.log(await text('body'), window.requests);
-  await window.page.screenshot({ path: '/tmp/f.png' });
+async function open(path = '/', heading = 'h1'): Promise<void> {
+  window.requests.length = 0;
+  await window.page.goto(window.origin + path);
+  await window.page.waitForSelector(heading);
+}
+beforeEach(() => {
+  Object.assign(window.answers, answers);
+});
+
+const textOf = (selector: string) =>
+  window.page.evaluate((found) => document.querySelector(found)?.textContent, selector);
+const asked = () => window.requests.map(({ name }) => name);
+/** Waits until the element has the text; undefined waits until there is no such element. */
+const expectText = (selector: string, text: string | undefined) =>
+  vi.waitFor(async () => expect(await textOf(selector)).toBe(text), { timeout: 5000, interval: 20 });
+const toast = (text: string | undefined) => expectText('.toast', text);
+const closeToast = () => window.page.click('.toast button');
+
+describe('a window', () => {
+  it.each([
+    { path: '/', heading: 'dashboard', loads: ['Config Get', 'token', 'userInfo', 'Window FinishLoad'] },
+    { path: '/?target=enroll&type=renew', heading: 'enroll', loads: ['Config Get', 'token', 'userInfo'] },
+    { path: '/?target=termsAndConditions', heading: 'terms', loads: ['Config Get'] },
+    { path: '/?target=pinpad&locale=en', heading: 'pinpad', loads: [] },
+    { path: '/tokens/etoken/ETOKEN-0', heading: 'token etoken ETOKEN-0', loads: expect.any(Array) },
+    { path: '/?target=unknown', heading: 'Something went wrong', loads: [] },
+  ])('opened with $path shows "$heading" and loads what that needs', async ({ path, heading, loads }) => {
+    await open(path);
+    expect(await textOf('h1')).toBe(heading);
+    await vi.waitFor(() => expect(asked()).toEqual(loads));
+  });
+
+  it('reports its first load also when nothing could be loaded, and says why', async () => {
+    for (const name of ['Config Get', 'token', 'userInfo']) {
+      window.answers[name] = () => {
+        throw new Error(`no ${name}`);
+      };
+    }
+    await open();
+    expect(asked()).toContain('Window FinishLoad');
+    for (const name of ['Config Get', 'token', 'userInfo']) {
+      await toast(`no ${name}`);
+      await closeToast();
+    }
+    await toast(undefined);
+  });
+
+  it('shows an error page for a failure that nobody handles', async () => {
+    await open('/user');
+    expect(await textOf('main')).toContain('This page is broken');
+    await open();
+    await window.page.evaluate(() => void failUnnoticed());
+    await expectText('h1', 'Something went wrong');
+    expect(await textOf('main')).toContain('Nobody caught this');
+  });
+
+  it('goes only to paths that have a page', async () => {
+    await open();
+    await window.page.evaluate(() => app.navi('token-parent'));
+    await window.page.evaluate(() => app.navi('/tokens/etoken/ETOKEN-0'));
+    await expectText('h1', 'token etoken ETOKEN-0');
+    // Beside a token's page, the entry of all tokens stands in the place of the token's id.
+    await window.page.evaluate(() => app.navi('token-parent'));
+    await expectText('h1', 'token etoken token-parent');
+    await window.page.goBack();
+    await window.page.goBack();
+    await expectText('h1', 'dashboard');
+  });
+});
+
+describe('messages of the main process', () => {
+  beforeEach(() => open());
+
+  it('all arrive, in order, when several come at once', async () => {
+    const tnc = { type: 'Tnc', event: 'AcceptDecline', tncAccepted: true };
+    await window.tell('TncManager', tnc, tnc, tnc);
+    await expectText('#heard', 'TncManager, TncManager, TncManager');
+    // A page that opens later must not take the last one for news.
+    await window.page.evaluate(() => app.navi('/tokens/etoken/ETOKEN-0'));
+    await expectText('h1', 'token etoken ETOKEN-0');
+    expect(await textOf('#heard')).toBe('');
+  });
+
+  it('about tokens load the tokens again and name those that came or went', async () => {
+    window.answers.token = { tokens: exampleTokens.slice(0, 1) };
+    const tokens = [
+      { tokenLabel: 'Work card', event: 'removed' },
+      { tokenLabel: 'Blue card', event: 'update' },
+      { tokenLabel: 'Red card', event: 'inserted' },
+    ];
+    await window.tell('TokenManager', { type: 'Token', event: 'RemovableTokens', tokens });
+    await toast('NotificationWork card has been removed. Red card has been inserted. ');
+    await expectText('#tokens', 'Halvern Vaultline');
+  });
+
+  it('leave the newest tokens in place when an earlier load is answered last', async () => {
+    let answerFirst = (_: object) => {};
+    const first = new Promise<object>((resolve) => {
+      answerFirst = resolve;
+    });
+    window.answers.token = () => first;
+    const update = { type: 'Token', event: 'Update', tokens: [] };
+    await window.tell('TokenManager', update);
+    await vi.waitFor(() => expect(asked().filter((name) => name === 'token')).toHaveLength(2));
+    window.answers.token = { tokens: exampleTokens.slice(1, 2) };
+    await window.tell('TokenManager', update);
+    await expectText('#tokens', 'My Computer');
+    answerFirst({ tokens: exampleTokens });
+    await new Promise((resolve) => setTimeout(resolve, 100));
+    expect(await textOf('#tokens')).toBe('My Computer');
+  });
+
+  it('switch the language; texts that it lacks stay English', async () => {
+    expect(await textOf('#texts')).toBe('Close, Copy');
+    await window.tell('Menu', { type: 'I18n', event: 'Update', langCode: 'nl' });
+    await expectText('#texts', 'Dicht, Copy');
+  });
+
+  it('switch the busy overlay', async () => {
+    await window.push('recvoverlay', '{"parameter":{"overlay":true}}');
+    await expectText('.app-overlay', '');
+    await window.push('recvoverlay', '{"parameter":{"overlay":false}}');
+    await expectText('.app-overlay', undefined);
+  });
+
+  it.each([
+    { result: { success: true }, text: 'Sign in success' },
+    { result: { success: true, useCase: 'REAUTH' }, text: 'Re-authentication successful' },
+    { result: { success: true, useCase: 'SYNCUSER' }, text: 'User details updated' },
+    { result: { success: false, error: 'refused' }, text: 'Error during sso sign in: refused' },
+  ])('about a sign-in end in "$text"', async ({ result, text }) => {
+    await window.page.evaluate(() => app.navi('/tokens/etoken/ETOKEN-0'));
+    await window.push('recv-sso', result);
+    await toast(text);
+    await expectText('h1', result.success ? 'dashboard' : 'token etoken ETOKEN-0');
+    expect(asked().filter((name) => name === 'userInfo')).toHaveLength(result.success ? 2 : 1);
+  });
+
+  it('offer an address that the browser could not open, until the sign-in has ended', async () => {
+    const url = 'https://login.example/';
+    await window.tell('AuthManager', { type: 'OpenLink', event: 'Failed', url, error: 'no browser' });
+    await window.page.waitForSelector('.open-link-failed');
+    expect(await textOf('.open-link-failed')).toMatch(/error: "no browser".*https:\/\/login\.example\//);
+    await window.tell('AuthManager', { type: 'OpenLink', event: 'Finish' });
+    await expectText('.open-link-failed', undefined);
+  });
+});
+
+describe('the state of the window', () => {
+  beforeEach(() => open());
+
+  it('shows toasts one at a time, each for its own time', async () => {
+    await window.page.evaluate(() => {
+      pushToast({ message: 'first', delay: 300 });
+      pushToast({ title: 'Second', message: new Error('with words'), delay: 0 });
+      pushToast({ message: 'third', delay: 300 });
+    });
+    await toast('first');
+    await toast('Secondwith words');
+    await new Promise((resolve) => setTimeout(resolve, 400));
+    expect(await textOf('.toast')).toBe('Secondwith words');
+    await closeToast();
+    await toast('third');
+    await toast(undefined);
+  });
+
+  it('keeps a new configuration only when the main process took it', async () => {
+    const save = (locale: string) =>
+      window.page.evaluate(async (language) => {
+        const config = structuredClone(app.config!);
+        config.setting.locale = language;
+        return app.updateConfig(config);
+      }, locale);
+    const held = () => window.page.evaluate(() => app.config?.setting.locale);
+    expect(await save('de')).toEqual({ success: true, error: '' });
+    await vi.waitFor(async () => expect(await held()).toBe('de'));
+    window.answers['Config Update'] = { success: false, error: 'Cannot update' };
+    expect(await save('fr')).toEqual({ success: false, error: 'Cannot update' });
+    expect(await held()).toBe('de');
+  });
+
+  it('hides the reason for a link that did not open when the caller wants that', async () => {
+    window.answers['OpenLink Open'] = { success: false, error: 'no browser' };
+    await window.page.evaluate(() => app.openLink('https://terms.example/', false));
+    await window.page.waitForSelector('.open-link-failed');
+    expect(await textOf('.open-link-failed')).not.toContain('no browser');
+  });
+
+  it('saves the instruction that was asked for, but only data', async () => {
+    const instruction = (externalId: string, dataUri?: string) => ({
+      externalId,
+      instructionFileName: `${externalId}.txt`,
+      dataUri,
+    });
+    const instructions = [
+      instruction('script', 'javascript:document.body.remove()'),
+      instruction('first', 'data:text/plain;base64,QQ=='),
+      instruction('second', 'data:text/plain;base64,Qg=='),
+    ];
+    window.answers.profileInstructions = { instructions };
+    const saved = await window.page.evaluate(async () => {
+      const names: string[] = [];
+      document.addEventListener('click', (event) => {
+        event.preventDefault();
+        names.push((event.target as HTMLAnchorElement).download);
+      });
+      await app.dlInstruction('p1');
+      await app.dlInstruction('p1', 'second');
+      await app.dlInstruction('p1', 'script');
+      return names;
+    });
+    expect(saved).toEqual(['first.txt', 'second.txt']);
+    await toast('Instruction not found');
+  });
+
+  it('fills values into a text with markup as they are', async () => {
+    const html = await window.page.$eval('#markup', (element) => element.innerHTML);
+    expect(html).toContain(
+      '<strong>&lt;strong&gt;R&amp;D&lt;/strong&gt; &lt;admin&gt;</strong> certificate?<br>',
+    );
+  });
+});
+
+it('never writes the proxy password to the console', async () => {
+  const config = structuredClone(exampleConfiguration);
+  config.setting.proxySettings.authInfo = { type: 'basic', userName: 'alice', password: 'proxy-4711' };
+  window.answers['Config Get'] = { data: config };
+  await open();
+  await window.tell('ConfigManager', { type: 'Config', event: 'Update', config });
+  await expectText('#heard', 'ConfigManager');
+  expect(await textOf('#tokens')).toBe(ALL_TOKENS);
+  expect(lines.join()).not.toContain('4711');
 });
