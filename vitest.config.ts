@@ -6,6 +6,7 @@ export default defineConfig({
     exclude: ['**/node_modules/**', 'dist/**', 'libs/**'],
     testTimeout: 20_000,
     hookTimeout: 60_000,
+    silent: 'passed-only',
     setupFiles: ['testbed/isolate.ts'],
   },
 });

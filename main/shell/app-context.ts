@@ -49,6 +49,8 @@ export class AppContext {
 
   private readonly lock = new AsyncLock();
   private buildMenu: () => Menu = () => [];
+  /** Close windows whose tokens a reload takes away. */
+  readonly windowsToClose: (() => void)[] = [];
 
   /** `managers` start in this order and stop in the reverse one. */
   private constructor(private readonly managers: readonly LongLived[]) {
@@ -105,6 +107,7 @@ export class AppContext {
   /** Restarts the managers after a change of the configured key stores. */
   async reload(): Promise<void> {
     this.dashboard?.send('recvoverlay', JSON.stringify({ parameter: { overlay: true } }));
+    for (const closeWindow of this.windowsToClose) closeWindow();
     await this.finalize();
     await this.initialize();
     await this.activate();

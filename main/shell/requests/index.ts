@@ -1,12 +1,23 @@
 import { IPCClient } from '../ipc-client';
+import { IPCHandleCommand } from './command';
 import { IPCHandleConfig } from './config';
+import { IPCHandleKeyStoreCommand } from './key-store-command';
 import { IPCHandleOpenLink } from './open-link';
+import type { RequestClass } from './request';
+import { IPCHandleTokenCommand } from './token-command';
 import { IPCHandleWindow } from './window';
 
 /** Which window may make which request. */
+const REQUESTS: readonly [from: string, type: string, request: RequestClass][] = [
+  ['Dashboard', 'Window', IPCHandleWindow],
+  ['Dashboard', 'Config', IPCHandleConfig],
+  ['Dashboard', 'TokenCommand', IPCHandleTokenCommand],
+  ['Dashboard', 'KeyStoreCommand', IPCHandleKeyStoreCommand],
+  ['Dashboard', 'Command', IPCHandleCommand],
+  ['Dashboard', 'OpenLink', IPCHandleOpenLink],
+  ['EnrollWindow', 'Window', IPCHandleWindow],
+];
+
 export function registerRequests(): void {
-  IPCClient.register('Dashboard', 'Window', IPCHandleWindow);
-  IPCClient.register('Dashboard', 'Config', IPCHandleConfig);
-  IPCClient.register('Dashboard', 'OpenLink', IPCHandleOpenLink);
-  IPCClient.register('EnrollWindow', 'Window', IPCHandleWindow);
+  for (const request of REQUESTS) IPCClient.register(...request);
 }

@@ -1,0 +1,92 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { JobConfig } from '../../common/configuration';
+import { ConfigManager } from '../core/config/config-manager';
+import { JobCache } from './job-cache';
+import { JobManager } from './job-manager';
+
+const HOUR_MS = 3_600_000;
+const daily: JobConfig = {
+  name: 'EnrollCheck',
+  enable: true,
+  intervalSec: 86_400,
+  rememberLast: true,
+  randomSec: 0,
+};
+
+let jobs: JobManager;
+
+beforeEach(() => {
+  ConfigManager.getInstance();
+  vi.useFakeTimers({ now: new Date('2026-03-01T12:00:00Z') });
+  JobCache.getInstance().removeAll();
+  jobs = new JobManager();
+});
+
+afterEach(() => {
+  jobs.stopAll();
+  vi.useRealTimers();
+});
+
+it('resumes a remembered schedule where the last successful run left it', async () => {
+  const job = vi.fn(async () => {});
+  jobs.register(daily.name, job);
+  jobs.updateLastRun(daily.name, new Date(Date.now() - 23 * HOUR_MS).toISOString());
+  jobs.execute(daily);
+  await vi.advanceTimersByTimeAsync(HOUR_MS - 1);
+  expect(job).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(1);
+  expect(job).toHaveBeenCalledTimes(1);
+  expect((await jobs.get(daily.name))?.lastRunIsoDate).toBe('2026-03-01T13:00:00.000Z');
+  await vi.advanceTimersByTimeAsync(24 * HOUR_MS);
+  expect(job).toHaveBeenCalledTimes(2);
+});
+
+it('runs a failed check again every retry interval until it succeeds, and keeps the data of its record', async () => {
+  const job = vi
+    .fn(async () => {})
+    .mockRejectedValueOnce(new Error('offline'))
+    .mockRejectedValueOnce(new Error('offline'));
+  jobs.register(daily.name, job);
+  jobs.set(daily.name, { id: daily.name, name: daily.name, data: { pending: ['a'] } });
+  jobs.execute(daily);
+  for (const calls of [1, 2, 3]) {
+    await vi.advanceTimersByTimeAsync(0);
+    expect(job).toHaveBeenCalledTimes(calls);
+    if (calls === 1) expect(await jobs.get(daily.name)).toMatchObject({ data: { pending: ['a'] } });
+    await vi.advanceTimersByTimeAsync(300_000);
+  }
+  // Back on the daily schedule.
+  await vi.advanceTimersByTimeAsync(HOUR_MS);
+  expect(job).toHaveBeenCalledTimes(3);
+});
+
+it('skips a run while the previous one is going, and schedules a job once', async () => {
+  let finish = () => {};
+  const job = vi.fn(
+    () =>
+      new Promise<void>((resolve) => {
+        finish = resolve;
+      }),
+  );
+  const entry = { ...daily, name: 'TokenPeriodic', intervalSec: 5, rememberLast: false };
+  jobs.register(entry.name, job);
+  jobs.execute(entry);
+  jobs.execute(entry);
+  await vi.advanceTimersByTimeAsync(12_000);
+  expect(job).toHaveBeenCalledTimes(1);
+  finish();
+  await vi.advanceTimersByTimeAsync(5_000);
+  expect(job).toHaveBeenCalledTimes(2);
+});
+
+it.each([
+  { name: 'an interval of 0', entry: { ...daily, intervalSec: 0 }, error: /name and intervalSec/ },
+  {
+    name: 'a job that nobody provides',
+    entry: { ...daily, name: 'ClientPolicyCheck' },
+    error: /Job ClientPolicyCheck is not implemented/,
+  },
+])('refuses $name', ({ entry, error }) => {
+  expect(() => jobs.execute(entry)).toThrow(error);
+  expect(() => jobs.execute({ ...entry, intervalSec: 1, enable: false })).not.toThrow();
+});

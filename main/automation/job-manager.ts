@@ -1,0 +1,173 @@
+import { isDeepStrictEqual } from 'node:util';
+import type { JobConfig } from '../../common/configuration';
+import { ConfigManager } from '../core/config/config-manager';
+import { Logger } from '../core/logger';
+import { Misc } from '../core/misc';
+import { JobCache, type JobRecord } from './job-cache';
+
+const log = Logger.getLogger('JobManager');
+
+/** A job fails by throwing. */
+export type JobFunction = () => Promise<unknown>;
+
+/** After a failure these run at the short retry interval until they succeed. */
+const RETRIED_JOBS = ['EnrollCheck', 'RenewCheck'];
+
+/** Runs the periodic work of the `jobs` setting. No two runs of one job overlap. */
+export class JobManager {
+  private static instance: JobManager | undefined;
+  private readonly functions = new Map<string, JobFunction>();
+  /** A job stands here from the moment it is scheduled, its delayed first run included. */
+  private readonly timers = new Map<string, NodeJS.Timeout>();
+  private readonly runningJobs = new Set<string>();
+  private readonly rescheduled = new Set<string>();
+
+  constructor(private readonly cache = JobCache.getInstance()) {}
+
+  static getInstance(): JobManager {
+    JobManager.instance ??= new JobManager();
+    return JobManager.instance;
+  }
+
+  /** Says what a job does. Entries of the setting without a function are skipped. */
+  register(jobName: string, job: JobFunction): void {
+    this.functions.set(jobName, job);
+  }
+
+  executeAll(): void {
+    const { jobs } = ConfigManager.getInstance().getConfig();
+    if (!Array.isArray(jobs)) {
+      throw new Error('Invalid jobs configuration in config.json. It needs to be an array.');
+    }
+    for (const job of jobs) {
+      try {
+        this.execute(job);
+      } catch (error) {
+        log.warn(`executeAll():${job?.name}: ${Misc.getErrMsg(error)}`);
+      }
+    }
+  }
+
+  execute(job: JobConfig): void {
+    if (!job.name || !job.intervalSec) {
+      throw new Error('Invalid job configuration in config.json. Job needs to have a name and intervalSec.');
+    }
+    if (!job.enable) {
+      log.warn(`execute():${job.name} is disabled`);
+      return;
+    }
+    if (this.timers.has(job.name)) {
+      log.warn(`execute():${job.name} is scheduled already`);
+      return;
+    }
+    this.functionOf(job);
+    const run = () => void this.run(job);
+    const start = () => {
+      this.timers.set(job.name, setInterval(run, job.intervalSec * 1000));
+      run();
+    };
+    const delay = this.firstDelayMs(job);
+    if (delay > 0) this.timers.set(job.name, setTimeout(start, delay));
+    else start();
+  }
+
+  /** Runs the job once, beside its schedule. */
+  async executeNow(job: JobConfig): Promise<void> {
+    this.functionOf(job);
+    await this.run(job);
+  }
+
+  stopJob(jobName: string): void {
+    const timer = this.timers.get(jobName);
+    if (timer === undefined) log.warn(`stopJob():${jobName} is not scheduled`);
+    clearTimeout(timer);
+    this.timers.delete(jobName);
+  }
+
+  stopAll(): void {
+    for (const jobName of [...this.timers.keys()]) this.stopJob(jobName);
+  }
+
+  isJobRunning(jobName: string): boolean {
+    return this.runningJobs.has(jobName);
+  }
+
+  async get(id: string): Promise<JobRecord | null> {
+    return this.cache.get(id);
+  }
+
+  set(id: string, record: JobRecord): void {
+    this.cache.set(id, record);
+    this.cache.save();
+  }
+
+  updateLastRun(jobName: string, lastRunIsoDate: string | undefined): void {
+    this.set(jobName, { id: jobName, name: jobName, ...this.cache.get(jobName), lastRunIsoDate });
+  }
+
+  private functionOf({ name }: JobConfig): JobFunction {
+    const job = this.functions.get(name);
+    if (!job) throw new Error(`Job ${name} is not implemented.`);
+    return job;
+  }
+
+  private firstDelayMs({ name, intervalSec, rememberLast, randomSec }: JobConfig): number {
+    const lastRun = rememberLast ? this.cache.get(name)?.lastRunIsoDate : undefined;
+    if (lastRun !== undefined) return intervalSec * 1000 - (Date.now() - Date.parse(lastRun));
+    return Math.floor(Math.random() * randomSec * 1000);
+  }
+
+  private async run(job: JobConfig): Promise<void> {
+    const { name, rememberLast } = job;
+    if (this.runningJobs.has(name)) {
+      log.warn(`run():${name} is still running, skipping this run`);
+      return;
+    }
+    this.runningJobs.add(name);
+    try {
+      const startedAt = new Date().toISOString();
+      const isSuccess = await this.succeeds(job);
+      if (rememberLast && isSuccess) this.updateLastRun(name, startedAt);
+      if (RETRIED_JOBS.includes(name)) {
+        if (rememberLast && !isSuccess) this.updateLastRun(name, undefined);
+        this.rescheduleJob(job, isSuccess);
+      }
+    } catch (error) {
+      log.error(`run():${name}: ${Misc.getErrMsg(error)}`);
+    } finally {
+      this.runningJobs.delete(name);
+    }
+  }
+
+  private async succeeds(job: JobConfig): Promise<boolean> {
+    try {
+      await this.functionOf(job)();
+      return true;
+    } catch (error) {
+      log.error(`run():${job.name} failed: ${Misc.getErrMsg(error)}`);
+      return false;
+    }
+  }
+
+  private rescheduleJob(job: JobConfig, isSuccess: boolean): void {
+    const { jobs, setting } = ConfigManager.getInstance().getConfig();
+    const { name } = job;
+    if (isSuccess) {
+      this.rescheduled.delete(name);
+      const configured = jobs.find((each) => each.name === name);
+      if (!configured || isDeepStrictEqual(configured, job)) return;
+      this.stopJob(name);
+      this.execute(configured);
+    } else if (!this.rescheduled.has(name)) {
+      this.rescheduled.add(name);
+      this.stopJob(name);
+      // The run that starts here at once finds this one still going, so the first retry waits an interval.
+      this.execute({
+        ...job,
+        randomSec: 0,
+        rememberLast: false,
+        intervalSec: setting.job.netErrRetryIntrvlSec,
+      });
+    }
+  }
+}

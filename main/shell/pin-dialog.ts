@@ -1,0 +1,134 @@
+import type { UserType } from '../../common/enums';
+import type { IPCMessage } from '../../common/ipc-message';
+import { CKR } from '../../platform/cryptoki/constants';
+import type { Session } from '../../platform/cryptoki/session';
+import { desktop } from '../../platform/desktop';
+import type { DesktopWindow } from '../../platform/desktop/types';
+import { ConfigManager } from '../core/config/config-manager';
+import { Logger } from '../core/logger';
+import { Misc } from '../core/misc';
+import type { Slot } from '../pkcs11/slot';
+import type { TokenInfo } from '../pkcs11/token-info';
+import { AppContext } from './app-context';
+
+const log = Logger.getLogger('PINDialog');
+
+const WIDTH = 580;
+const HEIGHT = 360;
+const HEIGHT_WITH_INFO = 430;
+
+const LOGGED_IN_ALREADY: unknown[] = [CKR.USER_ALREADY_LOGGED_IN, CKR.USER_ANOTHER_ALREADY_LOGGED_IN];
+
+type PinMessage = Partial<IPCMessage<{ type?: string; cancel?: boolean; pin?: string } | undefined>>;
+
+/** Asks for a token's PIN in a window of its own, as often as it takes. The PIN goes straight into the login. */
+export class PINDialog {
+  private static infoMsg = '';
+  /** The window last opened, while it is open. */
+  static dialog: DesktopWindow | undefined;
+
+  private loginSuccess = false;
+
+  private constructor(
+    private readonly session: Session<Slot>,
+    private readonly userType: UserType,
+    private readonly token: TokenInfo,
+    private readonly tokenId: string,
+  ) {}
+
+  /** True when the user gave up, false after a login. */
+  static loginPinPad(
+    session: Session<Slot>,
+    userType: UserType,
+    tokenInfo: TokenInfo,
+    tokenId: string,
+  ): Promise<boolean> {
+    return new PINDialog(session, userType, tokenInfo, tokenId).login();
+  }
+
+  /** A line above the token's data, in the next window only. */
+  static setInfoMsg(text: string): void {
+    PINDialog.infoMsg = text;
+  }
+
+  static clearInfoMsg(): void {
+    PINDialog.infoMsg = '';
+  }
+
+  private async login(): Promise<boolean> {
+    const infoMsg = PINDialog.infoMsg;
+    const { label, manufacturerID, flags } = this.token;
+    PINDialog.clearInfoMsg();
+    log.debug(`login():${JSON.stringify({ label, manufacturerID, tokenId: this.tokenId, infoMsg })}`);
+
+    const { showDevToolsOnPinPad } = AppContext.getInstance();
+    const window = desktop().openWindow({
+      title: 'Token Logon',
+      width: WIDTH,
+      height: infoMsg === '' ? HEIGHT : HEIGHT_WITH_INFO,
+      dialog: true,
+      devTools: showDevToolsOnPinPad,
+    });
+    PINDialog.dialog = window;
+    setOverlay(true);
+    const stopListening = desktop().listen('pin', (message, sender) =>
+      sender === window ? this.answer(message as PinMessage, window) : undefined,
+    );
+    const closed = new Promise<void>((resolve) => {
+      window.on('closed', () => {
+        stopListening();
+        if (PINDialog.dialog === window) PINDialog.dialog = undefined;
+        setOverlay(false);
+        resolve();
+      });
+    });
+    await window.load({
+      target: 'pinpad',
+      locale: ConfigManager.getInstance().getConfig().setting.locale,
+      tokenId: this.tokenId,
+      tokenLabel: label,
+      manufacturerID,
+      tokenState: String(flags),
+      infoMsg,
+    });
+    if (!window.isDestroyed) window.focus();
+    await closed;
+    return !this.loginSuccess;
+  }
+
+  private async answer({ event, from, parameter }: PinMessage, window: DesktopWindow): Promise<void> {
+    if (event !== 'authentication' || from !== 'PinPad' || !parameter) {
+      log.error(`answer():Ignoring a message of the PIN window, event=${event}, from=${from}`);
+      return;
+    }
+    const { cancel, pin } = parameter;
+    if (cancel === true || typeof pin !== 'string' || pin === '') {
+      window.close();
+      return;
+    }
+    const token = this.session.slot.getToken();
+    try {
+      const { success, error } = await token.login(this.userType, pin, true);
+      // A token that another caller has logged in meanwhile is what this window was opened for.
+      if (!success && token.loginUser !== this.userType) throw new Error(error);
+    } catch (error) {
+      if (!LOGGED_IN_ALREADY.includes((error as { code?: unknown } | undefined)?.code)) {
+        log.info(`answer():login failed: ${Misc.getErrMsg(error)}`);
+        window.send('recvpin', failureText(error), token.tokenInfo.flags);
+        return;
+      }
+    }
+    this.loginSuccess = true;
+    window.close();
+  }
+}
+
+/** The window reads the PKCS#11 name in the message, which an error alone keeps out of its JSON text. */
+function failureText(error: unknown): string {
+  const message = error instanceof Error ? error.message : String(error);
+  return JSON.stringify({ ...(error as object), message });
+}
+
+function setOverlay(overlay: boolean): void {
+  AppContext.getInstance().dashboard?.send('recvoverlay', JSON.stringify({ parameter: { overlay } }));
+}

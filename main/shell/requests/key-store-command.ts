@@ -1,0 +1,20 @@
+import { Misc } from '../../core/misc';
+import { TokenManager } from '../../token/token-manager';
+import { IPCCmd, type IPCReply } from './request';
+
+/** Switches a key store on or off. */
+export class IPCHandleKeyStoreCommand extends IPCCmd {
+  async execute(): Promise<IPCReply> {
+    const { parameter } = this.ipcMsg;
+    if (!parameter?.event) return this.failed('Invalid parameter');
+    const { event, keyStoreId } = parameter;
+    if (event !== 'EnableKeyStore' && event !== 'DisableKeyStore') return this.failed('Unsupported event');
+    if (typeof keyStoreId !== 'string' || keyStoreId.trim() === '') return this.failed('Invalid keyStoreId');
+    try {
+      await TokenManager.getInstance().setKeyStoreState(keyStoreId, event === 'EnableKeyStore');
+      return this.done();
+    } catch (error) {
+      return this.failed(Misc.getErrMsg(error));
+    }
+  }
+}

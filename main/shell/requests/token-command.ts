@@ -1,0 +1,58 @@
+import type { RegistrationOption } from '../../../common/token-results';
+import { Misc } from '../../core/misc';
+import type { BaseToken } from '../../token/base-token';
+import { tokenHooks } from '../../token/token-hooks';
+import { TokenManager } from '../../token/token-manager';
+import { AppContext } from '../app-context';
+import { changePin } from './change-pin';
+import { IPCCmd, type IPCReply, type IPCRequest } from './request';
+
+type Parameter = NonNullable<IPCRequest['parameter']>;
+type Event = (token: BaseToken, parameter: Parameter) => unknown;
+
+const REGISTRATION_OPTIONS: readonly unknown[] = ['register', 'upgrade', 'unregister', 'remove_install'];
+
+/** What a window can ask of one token beyond the command set. What an event returns is the reply's data. */
+const EVENTS: Record<string, Event> = {
+  ChangePin: changePin,
+  GetTokenPinStatus: (token) => {
+    assertKeyStore(token, 'HVSWKS');
+    return token.getTokenPinStatus();
+  },
+  GetTokenRegStatus: (token) => {
+    assertKeyStore(token, 'HVSWKS', 'PWK');
+    return token.getRegistrationStatus();
+  },
+  GetPackageVersion: (_token, { binaryName }) => {
+    if (typeof binaryName !== 'string' || binaryName === '') throw new Error('Invalid binary name');
+    return AppContext.getInstance().getPackagedVersion(binaryName);
+  },
+  RegisterToken: async (token, { regType }) => {
+    assertKeyStore(token, 'HVSWKS', 'PWK');
+    if (!REGISTRATION_OPTIONS.includes(regType)) throw new Error('Invalid parameter');
+    const option = regType as RegistrationOption;
+    const result = Misc.isMac() ? await token.registerToken(option) : await token.registerProvider(option);
+    if (!result.success) throw new Error(result.error);
+    return result;
+  },
+  ReloadTokenCerts: (token) => tokenHooks.reloadCertificates(token.hash),
+};
+
+export class IPCHandleTokenCommand extends IPCCmd {
+  async execute(): Promise<IPCReply> {
+    const { parameter } = this.ipcMsg;
+    if (!parameter?.event) return this.failed('Invalid parameter');
+    try {
+      const token = TokenManager.getInstance().getToken(String(parameter.tokenId));
+      const run = Object.hasOwn(EVENTS, parameter.event) ? EVENTS[parameter.event] : undefined;
+      if (!run) return this.failed('Unsupported event');
+      return this.done(await run(token, parameter));
+    } catch (error) {
+      return this.failed(Misc.getErrMsg(error));
+    }
+  }
+}
+
+function assertKeyStore({ id }: BaseToken, ...keyStoreIds: string[]): void {
+  if (!keyStoreIds.some((keyStoreId) => id.includes(keyStoreId))) throw new Error('Invalid token ID');
+}
