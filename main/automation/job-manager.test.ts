@@ -19,12 +19,14 @@ beforeEach(() => {
   ConfigManager.getInstance();
   vi.useFakeTimers({ now: new Date('2026-03-01T12:00:00Z') });
   JobCache.getInstance().removeAll();
+  vi.spyOn(Math, 'random').mockReturnValue(0.5);
   jobs = new JobManager();
 });
 
 afterEach(() => {
   jobs.stopAll();
   vi.useRealTimers();
+  vi.restoreAllMocks();
 });
 
 it('resumes a remembered schedule where the last successful run left it', async () => {
@@ -55,9 +57,11 @@ it('runs a failed check again every retry interval until it succeeds, and keeps 
     if (calls === 1) expect(await jobs.get(daily.name)).toMatchObject({ data: { pending: ['a'] } });
     await vi.advanceTimersByTimeAsync(300_000);
   }
-  // Back on the daily schedule.
+  // Back on the configured schedule: a random first delay of up to an hour, then once a day.
   await vi.advanceTimersByTimeAsync(HOUR_MS);
-  expect(job).toHaveBeenCalledTimes(3);
+  expect(job).toHaveBeenCalledTimes(4);
+  await vi.advanceTimersByTimeAsync(22 * HOUR_MS);
+  expect(job).toHaveBeenCalledTimes(4);
 });
 
 it('skips a run while the previous one is going, and schedules a job once', async () => {
