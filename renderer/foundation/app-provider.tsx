@@ -50,7 +50,7 @@ export function AppProvider({ loadConfigOnly = false, onLoad, children }: AppPro
     const loaders = {
       [ContextType.CONFIG]: async () => {
         const { success, data, error } = await ask<PartialConfiguration>({ type: 'Config', event: 'Get' });
-        if (!success || !data) throw new Error(error);
+        if (!success || !data) throw new Error(error || i18n.t('error.unknown'));
         await switchLanguage(data.setting.locale);
         setConfig(data);
       },

@@ -1,7 +1,7 @@
-import { Modal } from 'antd';
 import { useTranslation } from 'react-i18next';
-import { Button, CopyToClipboard, PageLevelBanner } from '../kit';
+import { CopyToClipboard, PageLevelBanner } from '../kit';
 import { Trans } from './trans';
+import { HKWModal } from './widgets/hkw-modal';
 
 export interface FailedLink {
   url: string;
@@ -12,33 +12,25 @@ export interface FailedLink {
 /** Offers an address to the user that the program couldn't open in the browser. */
 export function OpenLinkFailed({ link, onClose }: { link: FailedLink; onClose(): void }) {
   const { t } = useTranslation();
-  return (
-    <Modal
-      open
-      centered
-      title={t('open-link-failed.title')}
-      mask={{ closable: false }}
-      onCancel={onClose}
-      footer={<Button onClick={onClose}>{t('button.close')}</Button>}
-    >
-      <div className="open-link-failed">
-        {link.error && (
-          <PageLevelBanner
-            bannerType="warning"
-            description={t('open-link-failed.error-msg', { errMsg: link.error })}
-          />
-        )}
-        <p>
-          <Trans i18nKey="open-link-failed.suggestion" />
-        </p>
-        <p>{t('open-link-failed.copy-link-msg')}</p>
-        <CopyToClipboard
-          valueToBeCopied={link.url}
-          toolTipMessage={t('copy.to-clipboard')}
-          copiedToolTipMessage={t('copy.success')}
+  const body = (
+    <div className="open-link-failed">
+      {link.error && (
+        <PageLevelBanner
+          bannerType="warning"
+          description={t('open-link-failed.error-msg', { errMsg: link.error })}
         />
-        <p>{t('open-link-failed.contact-admin-msg')}</p>
-      </div>
-    </Modal>
+      )}
+      <p>
+        <Trans i18nKey="open-link-failed.suggestion" />
+      </p>
+      <p>{t('open-link-failed.copy-link-msg')}</p>
+      <CopyToClipboard
+        valueToBeCopied={link.url}
+        toolTipMessage={t('copy.to-clipboard')}
+        copiedToolTipMessage={t('copy.success')}
+      />
+      <p>{t('open-link-failed.contact-admin-msg')}</p>
+    </div>
   );
+  return <HKWModal show title={t('open-link-failed.title')} body={body} onClose={onClose} />;
 }

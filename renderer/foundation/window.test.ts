@@ -208,6 +208,8 @@ describe('the state of the window', () => {
     await window.page.evaluate(() => app.openLink('https://terms.example/', false));
     await window.page.waitForSelector('.open-link-failed');
     expect(await textOf('.open-link-failed')).not.toContain('no browser');
+    await window.page.keyboard.press('Escape');
+    await expectText('.open-link-failed', undefined);
   });
 
   it('saves the instruction that was asked for, but only data', async () => {
