@@ -135,9 +135,9 @@ describe('messages of the main process', () => {
   });
 
   it('switch the language; texts that it lacks stay English', async () => {
-    expect(await textOf('#texts')).toBe('Close, Copy');
+    expect(await textOf('#texts')).toBe('Close, Unlock credentials');
     await window.tell('Menu', { type: 'I18n', event: 'Update', langCode: 'nl' });
-    await expectText('#texts', 'Dicht, Copy');
+    await expectText('#texts', 'Sluiten, Unlock credentials');
   });
 
   it('switch the busy overlay', async () => {
@@ -201,6 +201,12 @@ describe('the state of the window', () => {
     window.answers['Config Update'] = { success: false, error: 'Cannot update' };
     expect(await save('fr')).toEqual({ success: false, error: 'Cannot update' });
     expect(await held()).toBe('de');
+  });
+
+  it('hands replies on without the request, PINs and all, that they repeat', async () => {
+    window.answers['Config Export'] = { data: { setting: {} } };
+    const reply = await window.page.evaluate(() => app.exportConfig());
+    expect(reply).toEqual({ success: true, data: { setting: {} } });
   });
 
   it('hides the reason for a link that did not open when the caller wants that', async () => {
