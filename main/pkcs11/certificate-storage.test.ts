@@ -1,69 +1,22 @@
-import { createHash } from 'node:crypto';
+import { createHash, generateKeyPairSync } from 'node:crypto';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { type ObjectIdentifier, OctetString } from 'asn1js';
 import * as pkijs from 'pkijs';
 import { beforeAll, expect, it } from 'vitest';
-import * as core from 'webcrypto-core';
 import { createCryptoki } from '../../companions/hvswkeystore';
-import { KeyType } from '../../platform/cryptoki/constants';
-import { engine, issue, toDer } from '../../testbed/certificates';
+import { engine, issue } from '../../testbed/certificates';
 import { csr2pem, toPem } from '../pki/pem';
 import { generateEc, makeToken, openContainer, PIN } from './container.fixture';
 import type { Crypto } from './crypto';
-import { CryptoKey, type RequestedAlgorithm } from './crypto-key';
-import { GUID } from './digest';
-import { EcCryptoKey } from './key-kinds';
+import { CryptoKey } from './crypto-key';
 import { X509CertificateRequest } from './x509-certificate-request';
 
-/** As much of ECDSA as certificates need: new keys, and public keys in and out. */
-class PublicKeyProvider extends core.ProviderCrypto {
-  readonly name = 'ECDSA';
-  readonly usages = { privateKey: ['sign'], publicKey: ['verify'] } as core.ProviderKeyPairUsage;
-
-  constructor(private readonly container: Crypto) {
-    super();
-  }
-
-  override async onGenerateKey(algorithm: RequestedAlgorithm): Promise<CryptoKeyPair> {
-    const { privateKey, publicKey } = generateEc(this.container, '00');
-    return {
-      privateKey: new EcCryptoKey(privateKey, algorithm),
-      publicKey: new EcCryptoKey(publicKey, algorithm),
-    };
-  }
-
-  override async onImportKey(
-    _format: KeyFormat,
-    data: ArrayBuffer,
-    algorithm: RequestedAlgorithm,
-    _extractable: boolean,
-    usages: KeyUsage[],
-  ): Promise<CryptoKey> {
-    const { session, templateBuilder } = this.container;
-    const { algorithm: curve, subjectPublicKey } = pkijs.PublicKeyInfo.fromBER(data);
-    const point = new OctetString({ valueHex: subjectPublicKey.valueBlock.valueHexView });
-    const object = session.create({
-      ...templateBuilder.build({ action: 'import', type: 'public', attributes: { id: GUID(), usages } }),
-      keyType: KeyType.EC,
-      paramsEC: new Uint8Array((curve.algorithmParams as ObjectIdentifier).toBER()),
-      pointEC: new Uint8Array(point.toBER()),
-    });
-    return new EcCryptoKey(object, algorithm, usages);
-  }
-
-  override async onExportKey(_format: KeyFormat, key: CryptoKey): Promise<ArrayBuffer> {
-    return new Uint8Array(key.key.getAttribute('publicKeyInfo')).buffer;
-  }
-}
-
-const ECDSA = { name: 'ECDSA', token: true, label: '', sensitive: false };
+const ECDSA = { name: 'ECDSA', namedCurve: 'P-256', token: true };
 let container: Crypto;
 
 beforeAll(() => {
   container = openContainer(makeToken(createCryptoki(join(homedir(), 'some.so'))));
   container.login(PIN);
-  container.subtle.providers.set(new PublicKeyProvider(container));
 });
 
 async function makeRequest(): Promise<Uint8Array<ArrayBuffer>> {
@@ -76,7 +29,7 @@ async function makeRequest(): Promise<Uint8Array<ArrayBuffer>> {
 
 it('gives a new key pair an id that follows from the public key', async () => {
   const { subtle, keyStorage } = container;
-  const { privateKey, publicKey } = await subtle.generateKey({ name: 'ECDSA' }, false, ['sign', 'verify']);
+  const { privateKey, publicKey } = await subtle.generateKey(ECDSA, false, ['sign', 'verify']);
   const digest = createHash('sha1').update(new Uint8Array(await subtle.exportKey('spki', publicKey)));
   const id = digest.digest('hex').slice(0, 32);
   expect((privateKey as CryptoKey).id).toMatch(new RegExp(`^private-[0-9a-f]{16}-${id}$`));
@@ -94,7 +47,9 @@ it('imports a certificate beside the key that it belongs to', async () => {
     ],
     serial: 200,
   });
-  certificate.subjectPublicKeyInfo = pkijs.PublicKeyInfo.fromBER(publicKey.getAttribute('publicKeyInfo'));
+  certificate.subjectPublicKeyInfo = pkijs.PublicKeyInfo.fromBER(
+    new Uint8Array(publicKey.getAttribute('publicKeyInfo')),
+  );
   const der = new Uint8Array(certificate.toSchema(true).toBER());
 
   const imported = await certStorage.importCert('raw', der, ECDSA, ['verify']);
@@ -120,18 +75,26 @@ it('takes raw bytes that are no certificate for a request', async () => {
   expect(await container.certStorage.keys()).toContain(request.id);
 });
 
-it('keeps a certificate for the session until it is stored', async () => {
+it.each([
+  { algorithm: { ...ECDSA, token: false }, keys: generateKeyPairSync('ec', { namedCurve: 'P-256' }) },
+  {
+    algorithm: { name: 'RSASSA-PKCS1-v1_5', hash: { name: 'SHA-256' }, token: false },
+    keys: generateKeyPairSync('rsa', { modulusLength: 2048 }),
+  },
+])('keeps a certificate with a key for $algorithm.name for the session until it is stored', async (row) => {
   const { certStorage } = container;
   const { certificate } = await issue({ subject: [['CN', 'Passing']] });
-  const pem = toPem(Buffer.from(toDer(certificate)).toString('base64'));
-  const imported = await certStorage.importCert('pem', pem, { name: 'ECDSA', label: 'Mine' }, ['verify']);
+  const spki = row.keys.publicKey.export({ format: 'der', type: 'spki' });
+  certificate.subjectPublicKeyInfo = pkijs.PublicKeyInfo.fromBER(new Uint8Array(spki));
+  const pem = toPem(Buffer.from(certificate.toSchema(true).toBER()).toString('base64'));
+  const imported = await certStorage.importCert('pem', pem, { ...row.algorithm, label: 'Mine' }, ['verify']);
   expect([imported.label, await certStorage.hasItem(imported)]).toEqual(['Mine', false]);
   const id = await certStorage.setItem(imported);
+
   // No key of the token belongs to it, so the one inside serves.
-  expect((await certStorage.getItem(id)).publicKey?.algorithm).toMatchObject({
-    namedCurve: 'P-256',
-    token: false,
-  });
+  const { publicKey } = await certStorage.getItem(id);
+  expect(publicKey?.algorithm).toMatchObject(row.algorithm);
+  expect(Buffer.from(await container.subtle.exportKey('spki', publicKey!))).toEqual(spki);
 });
 
 it.each([

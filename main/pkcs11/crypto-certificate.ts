@@ -113,7 +113,9 @@ export abstract class CryptoCertificate<T extends Parsed = Parsed> extends Pkcs1
     const { keyStorage } = this.crypto;
     const publicKey = this.publicKey!;
     const ownId = publicKey.key.getAttribute('id');
-    const keys = (await keyStorage.keys()).map((id) => ({ id, ckaId: id.split('-')[2] }));
+    // An import onto the token has just put this key there too.
+    const others = (await keyStorage.keys()).filter((id) => id !== publicKey.id);
+    const keys = others.map((id) => ({ id, ckaId: id.split('-')[2] }));
     if (keys.some(({ ckaId }) => ckaId === ownId.toString('hex'))) return ownId;
     const spki = await this.exportSpki(publicKey);
     for (const { id, ckaId } of keys.filter(({ id }) => id.startsWith('public-'))) {

@@ -5,7 +5,7 @@ export const ID_DIGEST = 'SHA-1';
 
 /** A digest by its WebCrypto name, computed in this process. */
 export function digest(name: string, data: Uint8Array): Buffer {
-  return createHash(name.replace('-', '')).update(data).digest();
+  return createHash(name.replace(/^SHA-/i, 'SHA')).update(data).digest();
 }
 
 /** The first CKA_ID of a new object. */

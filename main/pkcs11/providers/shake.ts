@@ -8,12 +8,16 @@ async function shake(name: string, { length }: Required<core.ShakeParams>, data:
 }
 
 export class Shake128Provider extends core.Shake128Provider {
+  override readonly name = 'SHAKE128';
+
   onDigest(algorithm: Required<core.ShakeParams>, data: ArrayBuffer): Promise<ArrayBuffer> {
     return shake('shake128', algorithm, data);
   }
 }
 
 export class Shake256Provider extends core.Shake256Provider {
+  override readonly name = 'SHAKE256';
+
   onDigest(algorithm: Required<core.ShakeParams>, data: ArrayBuffer): Promise<ArrayBuffer> {
     return shake('shake256', algorithm, data);
   }
