@@ -204,7 +204,7 @@ export function TableFrame<Row extends object>(props: TableFrameProps<Row> & Fra
                   columns={drawnColumns}
                   styles={styles}
                   allColumns={columns}
-                  getRowKey={props.getRowKey as (row: object) => RowKey}
+                  getRowKey={props.getRowKey}
                   hideSettingsToggle={props.hideSettingsToggle || isWaiting}
                   TableColumnToggleListComponent={props.TableColumnToggleListComponent}
                   pinFirstCol={pinFirstCol}
@@ -214,9 +214,9 @@ export function TableFrame<Row extends object>(props: TableFrameProps<Row> & Fra
                   columns={drawnColumns}
                   styles={styles}
                   items={items}
-                  getRowKey={props.getRowKey as (row: object) => RowKey}
-                  getActions={props.getActions as (row: object) => RowAction[]}
-                  getBulkActions={props.getBulkActions as (row: object) => RowAction[]}
+                  getRowKey={props.getRowKey}
+                  getActions={props.getActions}
+                  getBulkActions={props.getBulkActions}
                   actionType={props.actionType}
                   actionsButtonsQuantity={props.actionsButtonsQuantity}
                   pinFirstCol={pinFirstCol}
