@@ -1,8 +1,24 @@
 import type { Result } from '../../common/result';
 import { Logger } from '../core/logger';
+import { Misc } from '../core/misc';
 import { commands } from './commands';
 
 const log = Logger.getLogger('APIHandler');
+
+const SECRETS = [
+  'pin',
+  'newPin',
+  'sopin',
+  'passwd',
+  'password',
+  'pswd',
+  'zippwd',
+  'managementKey',
+  'pkcs8',
+  'exported',
+];
+/** Members with what stands in a file, or is signed, encrypted or decrypted. */
+const CONTENTS = ['datab64', 'base64', 'certs'];
 
 /** Beside these members a reply has those of its command. */
 export interface CommandReply extends Result {
@@ -21,13 +37,23 @@ export class APIHandler {
   /** Throws what the command throws: the caller makes a reply of it. */
   async handle(command: string, parameter?: unknown): Promise<CommandReply> {
     log.debug(`handle():ENTER ${command}`);
+    if (log.isSillyEnabled()) log.silly(`handle():parameter=${toLogText(parameter)}`);
     const run = commands.get(command);
     if (!run) {
       log.error(`process(): Unknown Command:${command}`);
       return { success: false, command, error: 'Unknown Command' };
     }
-    const { success, ...members } = await run(parameter);
+    const { success, ...members } = await run(parameter ?? undefined);
+    const reply = { success, command, ...members };
+    if (log.isSillyEnabled()) log.silly(`handle():reply=${toLogText(reply)}`);
     log.debug(`handle():LEAVE ${command}`);
-    return { success, command, ...members };
+    return reply;
   }
+}
+
+function toLogText(value: unknown): string {
+  return JSON.stringify(value, (name, member) => {
+    if (CONTENTS.includes(name)) return '****';
+    return SECRETS.includes(name) ? Misc.toMaskedString(String(member ?? '')) : member;
+  });
 }

@@ -391,7 +391,7 @@ export abstract class BaseToken extends HandleObject {
     _sopin: string,
     _pin: string,
     _pswd: string,
-    _archive?: string,
+    _archive?: boolean,
   ): Promise<RestoreResult> {
     return { ...NOT_IMPLEMENTED, tokenId: '' };
   }

@@ -257,8 +257,8 @@ it('is backed up and restored with its own PINs', async () => {
   const backup = vi.spyOn(HVLToken.prototype, 'backupToken');
   const restore = vi.spyOn(HVLToken.prototype, 'restoreToken');
   await token.backupToken('', 'other', 'password');
-  await token.restoreToken('', '', 'other', 'password', 'archive');
+  await token.restoreToken('', '', 'other', 'password', true);
   const pins = [await token.soPin(), await token.userPin()];
   expect(backup).toHaveBeenCalledWith(...pins, 'password');
-  expect(restore).toHaveBeenCalledWith('', ...pins, 'password', 'archive');
+  expect(restore).toHaveBeenCalledWith('', ...pins, 'password', true);
 });

@@ -120,7 +120,7 @@ export class DeviceToken extends HVLToken {
     _sopin: string,
     _pin: string,
     pswd: string,
-    archive?: string,
+    archive?: boolean,
   ): Promise<RestoreResult> {
     return super.restoreToken(base64, await this.soPin(), await this.userPin(), pswd, archive);
   }

@@ -1,0 +1,124 @@
+import { Logger } from '../core/logger';
+import { Manager } from '../core/manager';
+import type { Certificate } from '../pki/certificate';
+import type { BaseToken } from '../token/base-token';
+import { tokenHooks } from '../token/token-hooks';
+import { TokenManager } from '../token/token-manager';
+
+const log = Logger.getLogger('CertManager');
+
+/** A token's certificates on their way into the registry. */
+interface Reading {
+  tokenHash: string;
+  /** Ids of certificates that were deleted meanwhile. */
+  deleted: Set<string>;
+}
+
+/** The certificates of all tokens. The records are the tokens' own, not copies. */
+export class CertManager extends Manager {
+  private static instance: CertManager | undefined;
+
+  /** By certificate id. */
+  readonly certificates = new Map<string, Certificate>();
+  /** Whatever empties the registry takes out those that began before it. What they bring is outdated. */
+  private readonly readings = new Set<Reading>();
+
+  static getInstance(): CertManager {
+    CertManager.instance ??= new CertManager();
+    return CertManager.instance;
+  }
+
+  private constructor() {
+    super();
+    this.setName('CertManager');
+  }
+
+  override async start(): Promise<void> {
+    tokenHooks.reloadCertificates = (tokenHash) => this.loadByTokenHash(tokenHash);
+    tokenHooks.dropCertificates = (tokenHash) => this.deleteByTokenHash(tokenHash);
+    await super.start();
+  }
+
+  /** Reads all tokens anew. Never throws: what was read before a failure stays. */
+  async load(): Promise<void> {
+    this.status = 'ACTIVE';
+    this.certificates.clear();
+    this.readings.clear();
+    await this.readAll(TokenManager.getInstance().getTokens());
+  }
+
+  /** Reads one token anew. Its certificates then stand last. Never throws. */
+  async loadByTokenHash(tokenHash: string): Promise<void> {
+    this.deleteByTokenHash(tokenHash);
+    const tokens = TokenManager.getInstance().getTokens();
+    const found = tokens.filter(({ hash }) => hash !== '' && hash === tokenHash);
+    if (found.length === 0) log.warn(`loadByTokenHash():No token has the hash ${tokenHash}`);
+    await this.readAll(found);
+  }
+
+  /** Gives how many certificates left. */
+  deleteByTokenHash(tokenHash: string): number {
+    for (const reading of this.readings) {
+      if (reading.tokenHash === tokenHash) this.readings.delete(reading);
+    }
+    const { size } = this.certificates;
+    for (const [id, certificate] of this.certificates) {
+      if (certificate.tokenHash === tokenHash) this.certificates.delete(id);
+    }
+    return size - this.certificates.size;
+  }
+
+  delete(certId: string): boolean {
+    for (const { deleted } of this.readings) deleted.add(certId);
+    return this.certificates.delete(certId);
+  }
+
+  get(certId: string): Certificate | undefined {
+    return this.certificates.get(certId);
+  }
+
+  /** Numbers the records from 1. */
+  getAll(): Certificate[] {
+    const all = [...this.certificates.values()];
+    for (const [position, certificate] of all.entries()) certificate.index = position + 1;
+    return all;
+  }
+
+  getCertsByTokenHash(tokenHash: string): Certificate[] {
+    return [...this.certificates.values()].filter((certificate) => certificate.tokenHash === tokenHash);
+  }
+
+  getCertByMid(mid: string): Certificate | undefined {
+    return this.find('mid', mid);
+  }
+
+  getCertByThumbPrintSha256(thumbprintSha256: string): Certificate | undefined {
+    return this.find('thumbprintSha256', thumbprintSha256);
+  }
+
+  getCertBySpkiHash(spkiHash: string): Certificate | undefined {
+    return this.find('spkiHash', spkiHash);
+  }
+
+  private find(field: 'mid' | 'thumbprintSha256' | 'spkiHash', value: string): Certificate | undefined {
+    return [...this.certificates.values()].find((certificate) => certificate[field] === value);
+  }
+
+  private async readAll(tokens: readonly BaseToken[]): Promise<void> {
+    try {
+      for (const token of tokens) await this.read(token);
+    } catch (error) {
+      log.error(`readAll():Caught Exception = ${error}`);
+    }
+  }
+
+  private async read(token: BaseToken): Promise<void> {
+    const reading: Reading = { tokenHash: token.hash, deleted: new Set() };
+    this.readings.add(reading);
+    const found = await token.loadCertificates();
+    if (!this.readings.delete(reading)) return;
+    for (const [id, certificate] of found) {
+      if (!reading.deleted.has(id)) this.certificates.set(id, certificate);
+    }
+  }
+}

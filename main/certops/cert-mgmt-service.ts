@@ -1,0 +1,124 @@
+import type { Result } from '../../common/result';
+import type { CsrResult, DataResult, ExportResult, ImportResult } from '../../common/token-results';
+import { Service } from '../automation/service';
+import { ConfigManager } from '../core/config/config-manager';
+import { Logger } from '../core/logger';
+import { t } from '../locales';
+import type { Certificate } from '../pki/certificate';
+import type { BaseToken } from '../token/base-token';
+import { tokenHooks } from '../token/token-hooks';
+import { TokenManager } from '../token/token-manager';
+import { CertManager } from './cert-manager';
+
+const log = Logger.getLogger('CertMgmtService');
+
+/**
+ * What commands, jobs and actions do with certificates. Operations of the token manager wait for its lock, and
+ * some of them wait for this service afterwards: never call one while holding the service's own lock.
+ */
+export class CertMgmtService extends Service {
+  private static instance: CertMgmtService | undefined;
+
+  static override getInstance(): CertMgmtService {
+    CertMgmtService.instance ??= new CertMgmtService(
+      ConfigManager.getInstance().getServiceConfig('CertMgmtService'),
+    );
+    return CertMgmtService.instance;
+  }
+
+  get(certId: string): Certificate | undefined {
+    return this.registry.get(certId);
+  }
+
+  getAll(): Certificate[] {
+    return this.registry.getAll();
+  }
+
+  getCertBySpkiHash(spkiHash: string): Certificate | undefined {
+    return this.registry.getCertBySpkiHash(spkiHash);
+  }
+
+  /** In the token's own order. Throws when there is no such token. */
+  getCertsByTokenId(tokenId: string, excludeCA = true): Certificate[] {
+    const { certificates } = this.tokens.getToken(tokenId);
+    return [...certificates.values()].filter(({ isCA }) => !(excludeCA && isCA));
+  }
+
+  load(): Promise<void> {
+    return this.registry.load();
+  }
+
+  async refresh(): Promise<boolean> {
+    await this.lock.acquire(this.name, async () => {
+      if (this.enable) await this.load();
+    });
+    return true;
+  }
+
+  generate(tokenId: string, ...request: Parameters<BaseToken['generate']>): Promise<CsrResult> {
+    return this.tokens.generate(tokenId, ...request);
+  }
+
+  /** The token that holds the certificate signs, whatever `tokenId` says. */
+  sign(tokenId: string, certId: string, ...data: SignArguments): Promise<DataResult> {
+    return this.tokens.sign(tokenId, this.get(certId), ...data);
+  }
+
+  async import(tokenId: string, ...file: Parameters<BaseToken['importCert']>): Promise<ImportResult> {
+    const result = await this.tokens.importCert(tokenId, ...file);
+    const token = this.tokens.tokens.get(tokenId);
+    if (!result.success) log.error(`import():${result.error}`);
+    else if (token) await this.registry.loadByTokenHash(token.hash);
+    return result;
+  }
+
+  async export(
+    tokenId: string,
+    format: string,
+    certId: string,
+    passwd: string,
+    importCA?: string[],
+    encAlgo?: string,
+  ): Promise<ExportResult> {
+    const certificate = this.get(certId);
+    if (!certificate) return { success: false, error: t('error.cert-not-exist'), exported: '' };
+    return this.tokens.exportCert(tokenId, format, certificate.pem, passwd, importCA, encAlgo);
+  }
+
+  encrypt(tokenId: string, ...request: Parameters<BaseToken['encrypt']>): Promise<DataResult> {
+    return this.tokens.encrypt(tokenId, ...request);
+  }
+
+  decrypt(tokenId: string, ...request: Parameters<BaseToken['decrypt']>): Promise<DataResult> {
+    return this.tokens.decrypt(tokenId, ...request);
+  }
+
+  async delete(certId: string): Promise<Result> {
+    const certificate = this.get(certId);
+    if (!certificate) return { success: false, error: 'Not found cert by certId' };
+    const result = await this.tokens.delete(certificate);
+    if (!result.success || this.registry.delete(certId)) return result;
+    return { success: false, error: t('error.delete-cert-failed') };
+  }
+
+  protected async _start(): Promise<void> {
+    tokenHooks.updateCertificateService = () => this.update();
+    tokenHooks.refreshCertificateService = async () => {
+      await this.refresh();
+    };
+    await this.load();
+  }
+
+  protected async _update(): Promise<void> {}
+  protected async _stop(): Promise<void> {}
+
+  private get registry(): CertManager {
+    return CertManager.getInstance();
+  }
+
+  private get tokens(): TokenManager {
+    return TokenManager.getInstance();
+  }
+}
+
+type SignArguments = [sigAlgo: string, format: string, datab64: string, options?: unknown];

@@ -1,0 +1,84 @@
+import { KeyStoreIds, KeyTypeStr } from '../../../common/enums';
+import type { ImportOptions } from '../../../common/token-results';
+import { CertMgmtService } from '../../certops/cert-mgmt-service';
+import { isRecord } from '../../core/config/watched-settings';
+import { Misc } from '../../core/misc';
+import { t } from '../../locales';
+import type { Certificate } from '../../pki/certificate';
+import { parse } from '../../pki/recognise';
+import { type Command, invalidRequest, type Parameter, record, text, texts, withRecord } from './command';
+
+const service = () => CertMgmtService.getInstance();
+
+const noText = () => '';
+
+const EXPORT_CIPHERS = ['DES-EDE3-CBC', 'AES-256-CBC'];
+
+/** By the first member that is there: an id, a key or a token. Without any, all certificates. */
+export const handleCertificate: Command = async (parameter) => {
+  const wanted = parameter === undefined ? {} : record(parameter);
+  const { certificates, error } = find(wanted);
+  return { success: error === '', error, certificates: certificates.filter(isVisibleTo(wanted)) };
+};
+
+function find({ id, spkiHash, tokenId }: Parameter): { certificates: Certificate[]; error: string } {
+  const found = (certificates: (Certificate | undefined)[], key: string, parameters: Parameter) => {
+    const present = certificates.filter((certificate) => certificate !== undefined);
+    const error = present.length > 0 ? '' : t(`error.api.cert-not-found-with-${key}`, parameters);
+    return { certificates: present, error };
+  };
+  if (isGiven(id)) return found([service().get(text(id))], 'id', { id });
+  if (isGiven(spkiHash)) {
+    return found([service().getCertBySpkiHash(text(spkiHash))], 'spkihash', { spkiHash });
+  }
+  if (isGiven(tokenId)) return found(service().getCertsByTokenId(text(tokenId)), 'tokenid', { tokenId });
+  return { certificates: service().getAll(), error: '' };
+}
+
+const isGiven = (member: unknown) => member !== undefined && member !== null;
+
+/** On macOS the system's own client gets no post-quantum certificates of the software key store. */
+function isVisibleTo({ options }: Parameter): (certificate: Certificate) => boolean {
+  const context = isRecord(options) ? options.requestContext : undefined;
+  const isForSystem = Misc.isMac() && isRecord(context) && context.requestor === 'system';
+  const postQuantum = [KeyTypeStr.ML_DSA, KeyTypeStr.SLH_DSA];
+  return ({ tokenId, keyType }) =>
+    !(isForSystem && tokenId.includes(KeyStoreIds.HVSWKS) && postQuantum.includes(keyType));
+}
+
+/** Of a file that only its password keeps closed, the type is known. */
+export const handleParseFile: Command = async (parameter) => {
+  if (!isRecord(parameter)) return { success: false, error: '', type: '', certs: [], pkcs8: '' };
+  const { datab64, password } = parameter;
+  if (!isGiven(datab64)) throw new Error(invalidRequest());
+  return parse(text(datab64), text(password));
+};
+
+export const handleImportCert = withRecord(
+  { warning: '' },
+  ({ tokenId, format, datab64, passwd, importCA, extractable, options }) =>
+    service().import(
+      text(tokenId),
+      text(format),
+      text(datab64),
+      text(passwd),
+      texts(importCA),
+      extractable === true,
+      options as ImportOptions | undefined,
+    ),
+  noText,
+);
+
+export const handleExportCert = withRecord(
+  { exported: '' },
+  async ({ tokenId, format, certId, passwd, importCA, encAlgo }) => {
+    const cipher = text(encAlgo) || undefined;
+    if (cipher && !EXPORT_CIPHERS.includes(cipher)) return { success: false, error: 'Invalid encAlgo' };
+    return service().export(text(tokenId), text(format), text(certId), text(passwd), texts(importCA), cipher);
+  },
+  noText,
+);
+
+export const handleDeleteCert = withRecord({}, async ({ certId }) =>
+  isGiven(certId) ? service().delete(text(certId)) : { success: false, error: t('error.cert-not-exist') },
+);

@@ -1,0 +1,18 @@
+import { Service } from '../automation/service';
+import { ConfigManager } from '../core/config/config-manager';
+
+/** A row in the list of services. The logging itself needs no service. */
+export class LogMgmtService extends Service {
+  private static instance: LogMgmtService | undefined;
+
+  static override getInstance(): LogMgmtService {
+    LogMgmtService.instance ??= new LogMgmtService(
+      ConfigManager.getInstance().getServiceConfig('LogMgmtService'),
+    );
+    return LogMgmtService.instance;
+  }
+
+  protected async _start(): Promise<void> {}
+  protected async _update(): Promise<void> {}
+  protected async _stop(): Promise<void> {}
+}

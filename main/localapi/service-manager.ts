@@ -1,0 +1,64 @@
+import AsyncLock from 'async-lock';
+import type { Service } from '../automation/service';
+import { CertMgmtService } from '../certops/cert-mgmt-service';
+import { Logger } from '../core/logger';
+import { Misc } from '../core/misc';
+import { TokenMgmtService } from '../token/token-mgmt-service';
+import { LogMgmtService } from './log-mgmt-service';
+
+const log = Logger.getLogger('ServiceManager');
+
+/** In this order they are listed, started and stopped. */
+const SERVICES: readonly { getInstance(): Service }[] = [LogMgmtService, TokenMgmtService, CertMgmtService];
+
+/** The program's services. Those that are switched off in the settings are only listed. */
+export class ServiceManager {
+  static readonly LOCK = 'ServiceManagerLock';
+  private static instance: ServiceManager | undefined;
+
+  /** By name. */
+  readonly services = new Map<string, Service>();
+  readonly lock = new AsyncLock();
+
+  static getInstance(): ServiceManager {
+    ServiceManager.instance ??= new ServiceManager();
+    return ServiceManager.instance;
+  }
+
+  /** A service that doesn't start keeps no other from it. */
+  start(): Promise<void> {
+    return this.run('start', async () => {
+      for (const service of SERVICES) this.add(service.getInstance());
+      for (const service of this.getAll()) {
+        if (!service.isEnable()) continue;
+        log.info(`start():${service.getName()}`);
+        await service.start().catch((error) => {
+          log.error(`start():${service.getName()}:${Misc.getErrMsg(error)}`);
+        });
+      }
+    });
+  }
+
+  stop(): Promise<void> {
+    return this.run('stop', async () => {
+      for (const service of this.getAll()) {
+        log.info(`stop():${service.getName()}`);
+        if (service.isEnable()) await service.stop();
+      }
+    });
+  }
+
+  add(service: Service): void {
+    this.services.set(service.getName(), service);
+  }
+
+  getAll(): Service[] {
+    return [...this.services.values()];
+  }
+
+  private async run(method: string, work: () => Promise<void>): Promise<void> {
+    const start = performance.now();
+    await this.lock.acquire(ServiceManager.LOCK, work);
+    log.info(`${method}():elapsed = ${Math.round(performance.now() - start)}(ms)`);
+  }
+}
