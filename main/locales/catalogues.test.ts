@@ -1,4 +1,5 @@
 import { describe, expect, it } from 'vitest';
+import { LANG_MAP } from '../core/context-utils';
 
 type Catalogue = { [key: string]: string | Catalogue };
 
@@ -7,6 +8,10 @@ const catalogues = import.meta.glob<Catalogue>(
   ['./*.json', '../../renderer/locales/*/*.json', '../../renderer/kit/locales/*.json'],
   { eager: true, import: 'default' },
 );
+
+const LANGUAGES = LANG_MAP.map(({ code }) => code);
+/** The component kit follows the browser's language, so it speaks more than the program. */
+const KIT_LANGUAGES = [...LANGUAGES, 'ko', 'pt', 'ru', 'zh-CN', 'zh-TW'];
 
 /** These texts exist in English only and are shown in English everywhere. */
 const ENGLISH_ONLY = [
@@ -74,6 +79,16 @@ function modelFor(language: string, key: string, english: string): string {
 const translations = Object.keys(catalogues).flatMap((path) => {
   const language = path.match(/\/([a-z]{2}(-[A-Z]{2})?)(?=[/.])/)![1]!;
   return language === 'en' ? [] : [{ path, language, english: path.replace(`/${language}`, '/en') }];
+});
+
+it('has catalogues for every language of the program and of the kit, and for no other', () => {
+  const expected = [
+    ...LANGUAGES.map((language) => `./${language}.json`),
+    ...LANGUAGES.map((language) => `../../renderer/locales/${language}/cert.json`),
+    ...LANGUAGES.map((language) => `../../renderer/locales/${language}/common.json`),
+    ...KIT_LANGUAGES.map((language) => `../../renderer/kit/locales/${language}.json`),
+  ];
+  expect(Object.keys(catalogues).sort()).toEqual(expected.sort());
 });
 
 it('lists no text as English only that English lacks', () => {
