@@ -1,6 +1,6 @@
 import { faChevronDown } from '@fortawesome/free-solid-svg-icons';
 import { Dropdown } from 'antd';
-import { type CSSProperties, type ReactNode, useId, useState } from 'react';
+import { type CSSProperties, type ReactNode, useId, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Icon, Tooltip } from '../../kit';
 import './widgets.css';
@@ -37,11 +37,13 @@ export function DropdownSelect<Value>({
 }: DropdownSelectProps<Value>) {
   const { t } = useTranslation();
   const id = useId();
+  const buttonRef = useRef<HTMLButtonElement>(null);
   const [isTipOpen, setTipOpen] = useState(false);
   const text = selectedValue || t('dropdown.select');
   const chosen = items.filter((item) => item.label === selectedValue).map((item) => String(item.id));
   const choose = (key: string) => {
     const item = items.find((candidate) => String(candidate.id) === key);
+    buttonRef.current?.focus();
     if (item) onSelectOption(item.value);
   };
   return (
@@ -65,6 +67,7 @@ export function DropdownSelect<Value>({
       >
         <button
           type="button"
+          ref={buttonRef}
           id={id}
           disabled={selectDisabled}
           aria-haspopup="menu"
