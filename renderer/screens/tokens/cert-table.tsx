@@ -1,0 +1,162 @@
+import { faExclamationCircle } from '@fortawesome/free-solid-svg-icons';
+import type { TFunction } from 'i18next';
+import { useState } from 'react';
+import { CertStatus } from '../../../common/enums';
+import { Misc } from '../../foundation/misc';
+import type { CertDto } from '../../foundation/records/cert-dto';
+import { HKWTable, type HKWTableProps } from '../../foundation/widgets';
+import {
+  DateRangeFilter,
+  FilterFn,
+  FreeTextFilter,
+  Icon,
+  SelectFilter,
+  type TableColumn,
+  type TableSort,
+  Tooltip,
+} from '../../kit';
+import './cert-table.css';
+
+/** A certificate as the table sorts and filters it. */
+export interface CertRow {
+  id: string;
+  /** Position among the certificates of the token, from 1. */
+  index: number;
+  CN: string;
+  notBefore: Date;
+  notAfter: Date;
+  serial: string;
+  isCAStr: 'True' | 'False';
+  cert: CertDto;
+}
+
+export function toCertRows(certs: readonly CertDto[]): CertRow[] {
+  return certs.map((cert, position) => ({
+    id: cert.id,
+    index: position + 1,
+    CN: cert.getCn(),
+    notBefore: new Date(cert.notBefore),
+    notAfter: new Date(cert.notAfter),
+    serial: cert.serial,
+    isCAStr: cert.isCA ? 'True' : 'False',
+    cert,
+  }));
+}
+
+export function getDefaultTokenCertTableColumns(
+  t: TFunction,
+  rows: readonly CertRow[],
+): TableColumn<CertRow>[] {
+  const widthWithRows = (flexWidth: number) => (rows.length > 0 ? flexWidth : undefined);
+  const dateColumn = (key: 'notBefore' | 'notAfter', title: string): TableColumn<CertRow> => ({
+    key,
+    title,
+    flexWidth: 1,
+    sorter: true,
+    renderFilter: (popupContainer) => (
+      <DateRangeFilter columnKey={key} label={t('filter.select-range')} popupContainer={popupContainer} />
+    ),
+    render: (row) => Misc.convertToDate(row[key]),
+  });
+  return [
+    {
+      key: 'CN',
+      title: t('cert.subject-cn'),
+      flexWidth: widthWithRows(2),
+      sorter: true,
+      displayRowActions: true,
+      hideTooltip: true,
+      render: ({ CN, cert }) => (
+        <CNCell
+          cn={CN}
+          showExpired={cert.status === CertStatus.EXPIRED}
+          expiredTooltip={t('certStatus.status.EXPIRED')}
+        />
+      ),
+    },
+    dateColumn('notBefore', t('cert.valid-from')),
+    dateColumn('notAfter', t('cert.valid-to')),
+    {
+      key: 'serial',
+      title: t('cert.serial-number'),
+      flexWidth: widthWithRows(1.7),
+      sorter: true,
+      hidden: true,
+      hideTooltip: true,
+      renderFilter: () => <FreeTextFilter columnKey="serial" label={t('cert.serial-number')} />,
+      render: ({ serial }) => <span className="cert-serial">{serial}</span>,
+    },
+    {
+      key: 'isCAStr',
+      title: t('cert.ca'),
+      flexWidth: 1,
+      sorter: true,
+      hidden: true,
+      renderFilter: () => (
+        <SelectFilter
+          columnKey="isCAStr"
+          label={t('cert.ca')}
+          multi={false}
+          minSearchLength={1}
+          items={['true', 'false'].map((value) => ({ value, label: t(`cert.${value}`), func: FilterFn.eq }))}
+        />
+      ),
+      render: ({ isCAStr }) => t(`cert.${isCAStr.toLowerCase()}`),
+    },
+  ];
+}
+
+export interface CNCellProps {
+  cn: string;
+  showExpired?: boolean;
+  expiredTooltip?: string;
+}
+
+/** A name on one line, in full as a tooltip when it is cut off, and a mark behind it when it has expired. */
+export function CNCell({ cn, showExpired, expiredTooltip }: CNCellProps) {
+  const [isTipOpen, setTipOpen] = useState(false);
+  return (
+    <span className="cert-cn">
+      <Tooltip title={cn} open={isTipOpen}>
+        {/* biome-ignore lint/a11y/noStaticElementInteractions: assistive technology reads the whole text anyway. */}
+        <span
+          className="cert-cn-text"
+          onMouseEnter={({ currentTarget }) =>
+            setTipOpen(currentTarget.scrollWidth > currentTarget.clientWidth)
+          }
+          onMouseLeave={() => setTipOpen(false)}
+        >
+          {cn}
+        </span>
+      </Tooltip>
+      {showExpired && (
+        <Tooltip title={expiredTooltip} placement="right">
+          <span className="cert-expired" role="img" aria-label={expiredTooltip}>
+            <Icon icon={faExclamationCircle} />
+          </span>
+        </Tooltip>
+      )}
+    </span>
+  );
+}
+
+export interface CertTableProps<Row extends object> {
+  certs?: readonly Row[];
+  columns: TableColumn<Row>[];
+  getActions?: HKWTableProps<Row>['getActions'];
+  /** Under this name the user's choice of columns, filters and order is kept. */
+  storageKey?: string;
+  defaultSort?: TableSort;
+  forceShowColumns?: readonly string[];
+}
+
+const AS_LOADED: TableSort = { columnKey: 'index', order: 'ascend' };
+
+export function CertTable<Row extends object>({
+  certs = [],
+  storageKey = 'Keyward-UserStorage-Certificates',
+  defaultSort = AS_LOADED,
+  ...table
+}: CertTableProps<Row>) {
+  return <HKWTable items={certs} saveDataName={storageKey} defaultSort={defaultSort} {...table} />;
+}

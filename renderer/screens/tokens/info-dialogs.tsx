@@ -1,0 +1,170 @@
+import type { ReactNode } from 'react';
+import { useTranslation } from 'react-i18next';
+import { KeyStoreIds } from '../../../common/enums';
+import type { VersionRecord } from '../../../common/token';
+import type { CertDto, NameMap } from '../../foundation/records/cert-dto';
+import type { TokenDto } from '../../foundation/records/token-dto';
+import { HKWModal } from '../../foundation/widgets';
+import type { TokenDialogProps } from './dialog-props';
+import { describeSignatureAlgorithm } from './signature-names';
+import './info-dialogs.css';
+
+/** The attribute names of these dialogs are those of PKCS#11 and stay English. */
+
+export function MechanismModal({ token, ...dialog }: TokenDialogProps) {
+  const rows = token.mechanism.map((mechanism) => [
+    mechanism.name,
+    mechanism.minKeySize,
+    mechanism.maxKeySize,
+    mechanism.flags,
+  ]);
+  return (
+    <InfoDialog
+      {...dialog}
+      token={token}
+      title="mech-title"
+      data={token.mechanism}
+      head={['Name', 'Min', 'Max', 'Flag']}
+      rows={rows}
+    />
+  );
+}
+
+export function ModuleInfoModal({ token, ...dialog }: TokenDialogProps) {
+  const { module } = token;
+  const rows = module && [
+    ['Manufacturer ID', module.manufacturerID],
+    ['Description', module.libraryDescription],
+    ['Cryptoki version', version(module.cryptokiVersion)],
+    ['Library version', version(module.libraryVersion)],
+    ['Library path', module.lib.libPath],
+    ['Flags', hex(module.flags)],
+  ];
+  return <InfoDialog {...dialog} token={token} title="module-title" data={module} rows={rows} />;
+}
+
+export function SlotInfoModal({ token, ...dialog }: TokenDialogProps) {
+  const { slotInfo } = token;
+  const rows = [
+    ['Manufacturer ID', slotInfo.manufacturerID],
+    ['Description', slotInfo.slotDescription],
+    ['Hardware version', version(slotInfo.hardwareVersion)],
+    ['Firmware version', version(slotInfo.firmwareVersion)],
+    ['Flags', hex(slotInfo.flags)],
+  ];
+  return <InfoDialog {...dialog} token={token} title="slot-title" data={slotInfo} rows={rows} />;
+}
+
+export function TokenInfoModal({ token, ...dialog }: TokenDialogProps) {
+  const info = token.tokenInfo;
+  const sessions = `[${info.sessionCount},${info.maxSessionCount}]`;
+  const writeSessions = `RW[${info.rwSessionCount},${info.maxRwSessionCount}]`;
+  const rows: [string, ReactNode][] = [
+    ['Manufacturer ID', info.manufacturerID],
+    ['Label', info.label],
+    ['Model', info.model],
+    ['Serial Number', info.serialNumber],
+    ['Hardware version', version(info.hardwareVersion)],
+    ['Firmware version', version(info.firmwareVersion)],
+    ['PIN length', `Min: ${info.minPinLen}, Max: ${info.maxPinLen}`],
+    ['Session count', `${sessions}, ${writeSessions}`],
+    [
+      'Memory Usage',
+      <>
+        {`Public: [${info.freePublicMemory},${info.totalPublicMemory}]`}
+        <br />
+        {`Private: [${info.freePrivateMemory},${info.totalPrivateMemory}]`}
+      </>,
+    ],
+    ['Flags', hex(info.flags)],
+  ];
+  return <InfoDialog {...dialog} token={token} title="info-title" data={info} rows={rows} />;
+}
+
+const version = ({ major, minor }: VersionRecord) => `${major}.${minor}`;
+const hex = (flags: number) => `0x${flags.toString(16)}`;
+
+interface InfoDialogProps extends TokenDialogProps {
+  title: string;
+  /** What the user can copy, as JSON text. */
+  data: unknown;
+  head?: string[];
+  rows?: ReactNode[][];
+}
+
+function InfoDialog({
+  token,
+  title,
+  data,
+  head = ['Attribute', 'Value'],
+  rows = [],
+  ...dialog
+}: InfoDialogProps) {
+  const { t } = useTranslation();
+  return (
+    <HKWModal
+      {...dialog}
+      title={t(`token.modals.${title}`, { tokenLabel: token.tokenInfo.label })}
+      copyData={JSON.stringify(data, null, 2)}
+      body={
+        <div className="info-table">
+          <table>
+            <thead>
+              <tr>
+                {head.map((name) => (
+                  <th key={name} scope="col">
+                    {name}
+                  </th>
+                ))}
+              </tr>
+            </thead>
+            <tbody>
+              {rows.map(([name, ...values]) => (
+                <tr key={String(name)}>
+                  <th scope="row">{name}</th>
+                  {values.map((value, column) => (
+                    // biome-ignore lint/suspicious/noArrayIndexKey: a cell is its column.
+                    <td key={column}>{value}</td>
+                  ))}
+                </tr>
+              ))}
+            </tbody>
+          </table>
+        </div>
+      }
+    />
+  );
+}
+
+export interface CertDetailsModalProps {
+  cert: CertDto;
+  /** The token that holds the certificate. What only a login can tell is shown while it is logged in. */
+  token?: TokenDto;
+  show: boolean;
+  onClose(): void;
+}
+
+export function CertDetailsModal({ cert, token, ...dialog }: CertDetailsModalProps) {
+  const { t } = useTranslation();
+  const details = new Map<string, string | number>([
+    [t('cert.subject'), describeName(cert.subjectMap)],
+    [t('cert.valid-from'), cert.notBefore],
+    [t('cert.valid-to'), cert.notAfter],
+    [t('cert.serial-number'), cert.serial],
+    [t('cert.issuer'), describeName(cert.issuerMap)],
+    [t('cert.key-type'), cert.pqcParamSet ? `${cert.keyType} (${cert.pqcParamSet})` : cert.keyType],
+    [t('cert.key-size'), cert.keySizeBits],
+    [t('cert.sign-algo'), describeSignatureAlgorithm(cert.signatureAlgorithm)],
+  ]);
+  if (token?.isLoggedIn()) {
+    details.set(t('cert.priv-key'), yesOrNo(cert.privateKey));
+    if (!token.id.includes(KeyStoreIds.MACOS)) details.set(t('cert.extractable'), yesOrNo(cert.extractable));
+  }
+  return <HKWModal {...dialog} title={t('cert.cert-details')} mapData={details} />;
+}
+
+const yesOrNo = (value: boolean) => (value ? 'Yes' : 'No');
+
+function describeName(name: NameMap): string {
+  return [...name].flatMap(([key, values]) => values.map((value) => `${key}="${value}"`)).join(', ');
+}

@@ -1,0 +1,52 @@
+import type { TFunction } from 'i18next';
+import { UserType } from '../../../common/enums';
+import { IPCClient } from '../../foundation/client/ipc-client';
+import { IPCException } from '../../foundation/client/ipc-exception';
+import type { IPCInvoke } from '../../foundation/ipc-context';
+import { Misc } from '../../foundation/misc';
+import type { TokenDto } from '../../foundation/records/token-dto';
+import type { Toast } from '../../foundation/toast-context';
+
+type PushToast = (toast: Toast) => void;
+
+/** The main process asks for the PIN in a window of its own. */
+export async function clickLoginToken(
+  token: TokenDto | undefined,
+  ipcInvoke: IPCInvoke,
+  t: TFunction,
+  pushToast: PushToast,
+): Promise<void> {
+  if (!token) return;
+  const title = t('token.login.title');
+  try {
+    const userType = token.isYubiKey() ? UserType.SO : UserType.USER;
+    await IPCClient.create(ipcInvoke).login(token.id, userType, '');
+    const message = t('token.login.msg.success', { validity: token.loginSessionValidity });
+    pushToast({ type: 'Success', title, message });
+  } catch (error) {
+    const isRefusal = error instanceof IPCException && !error.cause;
+    const message = isRefusal ? error.what || t('token.login.msg.failed') : t('error.internal-err');
+    pushToast({ type: 'Error', title, message });
+  }
+}
+
+export async function clickLogoutToken(
+  token: TokenDto | undefined,
+  ipcInvoke: IPCInvoke,
+  t: TFunction,
+  pushToast: PushToast,
+): Promise<void> {
+  if (!token) return;
+  const title = t('token.logout.title');
+  try {
+    await IPCClient.create(ipcInvoke).logout(token.id, UserType.USER);
+    pushToast({ type: 'Success', title, message: t('token.logout.msg.success') });
+  } catch (error) {
+    const isSilent = error instanceof IPCException && !error.what;
+    pushToast({
+      type: 'Error',
+      title,
+      message: isSilent ? t('token.logout.msg.failed') : Misc.getErrMsg(error),
+    });
+  }
+}
