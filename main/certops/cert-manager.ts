@@ -113,6 +113,8 @@ export class CertManager extends Manager {
   }
 
   private async read(token: BaseToken): Promise<void> {
+    // It opens no session yet, and the failure would stand in the log at every start.
+    if (token.status === 'UNINITIALIZED') return;
     const reading: Reading = { tokenHash: token.hash, deleted: new Set() };
     this.readings.add(reading);
     const found = await token.loadCertificates();

@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
 import { UserType } from '../../common/enums';
+import { issuePostQuantum, toDer } from '../../testbed/certificates';
 import { configure, keyStore } from '../../testbed/key-stores';
 import { PIN, SO_PIN, typePins } from '../../testbed/tokens';
 import { CertManager } from '../certops/cert-manager';
@@ -18,7 +19,8 @@ vi.stubEnv('HKW_PLATFORM', 'mac');
 const NEW_PIN = 'newer-user-9012';
 const PASSWORD = 'file-pass-4711';
 const MESSAGE = 'The quick brown fox signs the lazy contract.';
-const SECRETS = [PIN, SO_PIN, NEW_PIN, PASSWORD, 'wrong-5678'];
+const NUMBER = 60718293;
+const SECRETS = [PIN, SO_PIN, NEW_PIN, PASSWORD, 'wrong-5678', String(NUMBER)];
 
 const managers = [TokenManager, CertManager, ServiceManager].map((owner) => owner.getInstance());
 const lines: string[] = [];
@@ -29,7 +31,7 @@ async function run(command: string, parameter?: unknown) {
   return JSON.parse(JSON.stringify(reply));
 }
 
-const toBase64 = (text: string | Buffer) => Buffer.from(text).toString('base64');
+const toBase64 = (text: string | Uint8Array) => Buffer.from(text).toString('base64');
 
 beforeAll(async () => {
   Logger.getInstance().setTarget({ level: 'silly', write: (_level, _name, line) => lines.push(line) });
@@ -167,4 +169,52 @@ describe('From an empty home', () => {
     expect(await run('changepin', change)).toMatchObject({ success: false });
     expect(await run('verifypin', { tokenId, pin: NEW_PIN })).toMatchObject({ success: true });
   });
+
+  it("hides post-quantum certificates from the system's own client on macOS", async () => {
+    await run('login', { tokenId, userType: UserType.USER, pin: NEW_PIN });
+    const der = toDer(issuePostQuantum('ML-DSA-44', { subject: [['CN', 'Later']] }));
+    const imported = await run('importCert', { tokenId, format: 'X509', datab64: toBase64(der) });
+    expect(imported).toMatchObject({ success: true, error: '' });
+    const listFor = (requestor: string) => run('certificate', { options: { requestContext: { requestor } } });
+    expect(await listFor('system')).toMatchObject({ success: true, certificates: [] });
+    expect(await listFor('renderer')).toMatchObject({ certificates: [{ keyType: 'ML-DSA' }] });
+  });
+});
+
+it.each([
+  ['clientPolicy', {}, { error: 'Unknown Command' }],
+  ['Token', undefined, { error: 'Unknown Command' }],
+  ['keystore', undefined, { success: true, keystores: [{ id: 'HVSWKS', pin: '' }] }],
+  ['service', undefined, { success: true, services: [{ name: 'LogMgmtService' }, {}, { status: 'ACTIVE' }] }],
+  ['refresh', {}, { error: '' }],
+  ['refresh', undefined, { success: true }],
+  ['login', undefined, { error: expect.stringContaining('a required parameter is missing') }],
+  [
+    'login',
+    { tokenId: 'X-0', userType: 1, pin: '' },
+    { error: expect.stringContaining('No token found for X-0') },
+  ],
+  ['initToken', 'text', { error: expect.stringContaining('a required parameter is missing'), tokenId: '' }],
+  ['generate', { keyType: 'DSA', format: 'PKCS10' }, { error: 'Unsupported key type: DSA', csr: '' }],
+  ['generate', { keyType: 'RSA', format: 'PKCS7' }, { error: 'Invalid Format', csr: '' }],
+  ['sign', { certId: 'x509-1-2' }, { error: ':Failed to find certificate', datab64: '' }],
+  ['certificate', { id: 'x509-1-2' }, { error: expect.stringContaining('x509-1-2'), certificates: [] }],
+  ['certificate', { spkiHash: 'ab' }, { error: expect.stringContaining('spkiHash="ab"') }],
+  ['importCert', undefined, { error: '', warning: '' }],
+  ['exportCert', { certId: 'x509-1-2' }, { error: 'Certificate does not exist on token.', exported: '' }],
+  ['deleteCert', {}, { error: 'Certificate does not exist on token.' }],
+])('answers "%s" with %j', async (command, parameter, reply) => {
+  const expected = { success: false, command: `/api/v1/${command}`, ...reply };
+  expect(await run(command, parameter)).toMatchObject(expected);
+});
+
+it.each([
+  ['token', {}],
+  ['certificate', { tokenId: 'X-0' }],
+  ['sign', undefined],
+  ['parseFile', {}],
+  ['login', { tokenId: 'X-0', userType: UserType.USER, pin: NUMBER }],
+  ['logout', { tokenId: 'X-0', userType: 'USER' }],
+])('fails "%s" with %j', async (command, parameter) => {
+  await expect(run(command, parameter)).rejects.toThrow(/No token found|a required parameter is missing/);
 });

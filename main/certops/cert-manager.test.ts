@@ -1,0 +1,69 @@
+import { beforeEach, expect, it, vi } from 'vitest';
+import { KeyTypeStr } from '../../common/enums';
+import { makeToken } from '../../testbed/tokens';
+import type { BaseToken } from '../token/base-token';
+import { certify, makeKeys, store } from '../token/ops/certificates.fixture';
+import { tokenHooks } from '../token/token-hooks';
+import { TokenManager } from '../token/token-manager';
+import { CertManager } from './cert-manager';
+
+const registry = CertManager.getInstance();
+let first: BaseToken;
+let second: BaseToken;
+
+/** A token that the token manager knows, with one certificate for each name. */
+async function plugIn(id: string, ...names: string[]): Promise<BaseToken> {
+  const token = await makeToken(undefined, { id });
+  const { spki } = await makeKeys(token, KeyTypeStr.ECDSA, '256');
+  for (const name of names) store(token, await certify(spki, { subject: [['CN', name]] }));
+  TokenManager.getInstance().tokens.set(token.id, token);
+  return token;
+}
+
+const listed = () => registry.getAll().map((each) => `${each.index} ${each.getSubjectStr()}`);
+
+beforeEach(async () => {
+  TokenManager.getInstance().tokens.clear();
+  first = await plugIn('FIRST', 'Alice', 'Bob');
+  second = await plugIn('SECOND', 'Carol');
+  await registry.start();
+  await registry.load();
+});
+
+it('numbers the certificates of all tokens, those of a token that was read again last', async () => {
+  expect(listed()).toEqual(['1 CN=Alice', '2 CN=Bob', '3 CN=Carol']);
+  await tokenHooks.reloadCertificates(first.hash);
+  expect(listed()).toEqual(['1 CN=Carol', '2 CN=Alice', '3 CN=Bob']);
+});
+
+it('forgets the certificates of a token that is gone', async () => {
+  TokenManager.getInstance().tokens.delete(first.id);
+  await registry.loadByTokenHash(first.hash);
+  expect(listed()).toEqual(['1 CN=Carol']);
+  expect(registry.deleteByTokenHash(first.hash)).toBe(0);
+  expect(registry.deleteByTokenHash(second.hash)).toBe(1);
+  expect(listed()).toEqual([]);
+});
+
+it.each([
+  {
+    name: 'a certificate that was deleted',
+    change: (id: string) => registry.delete(id),
+    left: ['1 CN=Bob', '2 CN=Carol'],
+  },
+  {
+    name: 'a token that left',
+    change: () => registry.deleteByTokenHash(first.hash),
+    left: ['1 CN=Carol'],
+  },
+])('lets no reading under way bring back $name', async ({ change, left }) => {
+  const read = first.loadCertificates.bind(first);
+  vi.spyOn(first, 'loadCertificates').mockImplementationOnce(async () => {
+    const found = await read();
+    const [id] = found.keys();
+    change(id!);
+    return found;
+  });
+  await registry.load();
+  expect(listed()).toEqual(left);
+});
