@@ -2,7 +2,6 @@ import { faChevronDown } from '@fortawesome/free-solid-svg-icons';
 import { Dropdown, type MenuProps } from 'antd';
 import { useRef } from 'react';
 import { Button, Icon } from '../../kit';
-import './quick-actions.css';
 
 export interface MenuAction {
   label: string;

@@ -1,0 +1,95 @@
+import {
+  faCloud,
+  faDesktop,
+  faHardDrive,
+  faRepeat,
+  type IconDefinition,
+} from '@fortawesome/free-solid-svg-icons';
+import { useContext, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { ContextPath } from '../../../common/context-path';
+import { AppContext } from '../../foundation/app-context';
+import { IPCClient } from '../../foundation/client/ipc-client';
+import { IPCContext } from '../../foundation/ipc-context';
+import type { TokenDto } from '../../foundation/records/token-dto';
+import { ToastContext } from '../../foundation/toast-context';
+import { HKWSpinner } from '../../foundation/widgets';
+import { Card, CardSizeTypes, Icon, Tooltip } from '../../kit';
+import { MemoryUsage } from './memory-usage';
+import './dashboard.css';
+
+const TIP_DELAY_S = 0.1;
+
+/** The start page: a card for each token, and how full the hardware tokens are. */
+export default function Dashboard() {
+  const { t } = useTranslation();
+  const { tokens, navi } = useContext(AppContext);
+  const { ipcInvoke } = useContext(IPCContext);
+  const { pushToast } = useContext(ToastContext);
+  const [isRefreshing, setRefreshing] = useState(false);
+
+  const clickRefreshToken = async () => {
+    setRefreshing(true);
+    try {
+      await IPCClient.create(ipcInvoke).refreshTokens();
+      pushToast({ type: 'Success', message: t('dashboard.token-refreshed') });
+    } catch (error) {
+      pushToast({ type: 'Error', message: error });
+    }
+    setRefreshing(false);
+  };
+  const clickKeyStore = ({ keyStorePath, id }: TokenDto) =>
+    navi(`${ContextPath.TOKENS}/${keyStorePath}/${id}`);
+
+  const hardwareTokens = tokens.filter((token) => token.showPieChart());
+  return (
+    <div className="dashboard">
+      <h1>{t('dashboard.title')}</h1>
+      {isRefreshing ? (
+        <HKWSpinner />
+      ) : (
+        <>
+          <div>
+            <h2>{t('dashboard.cert-where')}</h2>
+            <p>{t('dashboard.token-select')}</p>
+          </div>
+          <div className="dashboard-cards">
+            {tokens.map((token) => (
+              <Card key={token.id} size={CardSizeTypes.SMALL} onClick={() => clickKeyStore(token)}>
+                <Icon icon={getIcon(token.icon)} size="2x" />
+                <span>{token.tokenInfo.label}</span>
+              </Card>
+            ))}
+            <Tooltip
+              title={t('dashboard.token-refresh-msg')}
+              placement="bottom"
+              mouseEnterDelay={TIP_DELAY_S}
+              mouseLeaveDelay={TIP_DELAY_S}
+            >
+              <div>
+                <Card size={CardSizeTypes.SMALL} onClick={() => void clickRefreshToken()}>
+                  <Icon icon={faRepeat} size="2x" />
+                  <span>{t('dashboard.token-refresh')}</span>
+                </Card>
+              </div>
+            </Tooltip>
+          </div>
+          {hardwareTokens.length > 0 && (
+            <MemoryUsage key={tokens.map(({ id }) => id).join()} tokens={hardwareTokens} />
+          )}
+        </>
+      )}
+    </div>
+  );
+}
+
+function getIcon(icon: string): IconDefinition {
+  switch (icon) {
+    case 'CloudHSM':
+      return faCloud;
+    case 'Desktop':
+      return faDesktop;
+    default:
+      return faHardDrive;
+  }
+}

@@ -1,0 +1,95 @@
+import { useContext, useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
+import { ContextPath } from '../../../common/context-path';
+import { AppContext } from '../../foundation/app-context';
+import { IPCContext, type IPCInvoke, useIPCMessage } from '../../foundation/ipc-context';
+import type { CertDto } from '../../foundation/records/cert-dto';
+import type { TokenDto } from '../../foundation/records/token-dto';
+import type { PageProps } from '../../foundation/routes';
+import { HKWSpinner } from '../../foundation/widgets';
+import type { CertRow } from './cert-table';
+import type { DrawDialog } from './dialog-props';
+import { loadCertificateData } from './load-certificates';
+import { BaseTokenUX } from './token-view';
+
+interface Shown {
+  token: TokenDto;
+  certs: CertDto[];
+  rows: CertRow[];
+}
+
+/** The page of one token. It loads anew whenever the tokens change, and closes with a token that is pulled out. */
+export default function Certificates({ id }: PageProps) {
+  const { tokens, navi } = useContext(AppContext);
+  const { ipcInvoke, ipcMsg } = useContext(IPCContext);
+  const [shown, setShown] = useState<Shown>();
+  const [isLoading, setLoading] = useState(false);
+  const [isRemoved, setRemoved] = useState(false);
+  const [reloads, setReloads] = useState(0);
+  const [drawDialog, setDrawDialog] = useState<DrawDialog>();
+  /** The open dialog has asked the main process for something, so it must not go before the user closes it. */
+  const [isDialogKept, setDialogKept] = useState(false);
+
+  const load = useEffectEvent(async () => {
+    // The navigation's group of all tokens has a path of its own, which leaves the page where it is.
+    const tokenId = id.includes('parent') ? shown?.token.id : id;
+    const token = tokens.find((candidate) => candidate.id === tokenId);
+    if (!token) return;
+    setDrawDialog(undefined);
+    setLoading(true);
+    const data = await loadCertificateData(token.id, ipcInvoke);
+    if (wanted !== loaded.current) return;
+    setShown({ token, ...data });
+    setLoading(false);
+  });
+  const wanted = useMemo(() => ({ tokens, id, reloads }), [tokens, id, reloads]);
+  const loaded = useRef<typeof wanted>(undefined);
+  useEffect(() => {
+    if (isDialogKept || loaded.current === wanted) return;
+    loaded.current = wanted;
+    void load();
+  }, [isDialogKept, wanted]);
+
+  useIPCMessage(({ from, parameter }) => {
+    if (from !== 'TokenManager' || !shown?.token.isHwToken()) return;
+    const { label } = shown.token.tokenInfo;
+    if (parameter.tokens.some(({ tokenLabel, event }) => event === 'removed' && tokenLabel === label)) {
+      setRemoved(true);
+    }
+  });
+  useEffect(() => {
+    if (isRemoved && !isDialogKept) navi(ContextPath.DASHBOARD);
+  }, [isRemoved, isDialogKept, navi]);
+
+  const dialogContext = useMemo(() => {
+    const invokeAndKeep: IPCInvoke = (message) => {
+      setDialogKept(true);
+      return ipcInvoke(message);
+    };
+    return { ipcInvoke: invokeAndKeep, ipcMsg };
+  }, [ipcInvoke, ipcMsg]);
+
+  if (isLoading) return <HKWSpinner />;
+  if (!shown) return null;
+  const closeDialog = () => {
+    setDrawDialog(undefined);
+    setDialogKept(false);
+  };
+  return (
+    <>
+      <BaseTokenUX
+        token={shown.token}
+        allCerts={shown.certs}
+        certTableRows={shown.rows}
+        showDialog={(draw) => setDrawDialog(() => draw)}
+      />
+      <IPCContext value={dialogContext}>
+        {drawDialog?.({
+          token: shown.token,
+          show: true,
+          onClose: closeDialog,
+          reload: () => setReloads((count) => count + 1),
+        })}
+      </IPCContext>
+    </>
+  );
+}

@@ -1,0 +1,177 @@
+import { faLock, faLockOpen } from '@fortawesome/free-solid-svg-icons';
+import { useContext } from 'react';
+import { useTranslation } from 'react-i18next';
+import { AppContext } from '../../foundation/app-context';
+import { IPCContext } from '../../foundation/ipc-context';
+import type { CertDto } from '../../foundation/records/cert-dto';
+import type { TokenDto } from '../../foundation/records/token-dto';
+import { ToastContext } from '../../foundation/toast-context';
+import { HKWModal } from '../../foundation/widgets';
+import { Icon, type RowAction, Tooltip } from '../../kit';
+import { type CertRow, CertTable, getDefaultTokenCertTableColumns } from './cert-table';
+import type { DrawDialog, ShowDialog } from './dialog-props';
+import { ChangePinModal } from './dialogs/change-pin';
+import { DeleteModal } from './dialogs/delete-cert';
+import { ExportModal } from './dialogs/export-cert';
+import { GenCsrModal } from './dialogs/generate-csr';
+import { ImportCertModal } from './dialogs/import-cert';
+import { InitTokenModal } from './dialogs/init-token';
+import { ResetPinModal } from './dialogs/reset-pin';
+import { SignModal } from './dialogs/sign';
+import {
+  CertDetailsModal,
+  MechanismModal,
+  ModuleInfoModal,
+  SlotInfoModal,
+  TokenInfoModal,
+} from './info-dialogs';
+import { clickLoginToken, clickLogoutToken } from './login';
+import { getKeyStorePolicy, getPinPolicy } from './policies';
+import { PqcBanner } from './pqc-banner';
+import { type MenuEntry, QuickActions } from './quick-actions';
+import './token-view.css';
+
+export interface TokenUXProps {
+  token: TokenDto;
+  /** The certificates of all tokens. */
+  allCerts: CertDto[];
+  /** The certificates of this one. */
+  certTableRows: CertRow[];
+  showDialog: ShowDialog;
+}
+
+export interface BaseTokenUXProps extends TokenUXProps {
+  /** Stand at the end of the quick actions. */
+  additionalDropdownItems?: MenuEntry[];
+  /** The quick actions are about to open. */
+  onDropdownClick?(): void;
+}
+
+/** A token's state, its certificates, and all that can be done with them. */
+export function BaseTokenUX(props: BaseTokenUXProps) {
+  const { token, certTableRows } = props;
+  const { t } = useTranslation();
+  const getActions = useCertActions(props);
+  const quickActions = [...useTokenActions(props), ...(props.additionalDropdownItems ?? [])];
+  return (
+    <div className="token-view">
+      <div className="token-view-head">
+        <BaseTokenHeader token={token} />
+        <QuickActions title={t('token.quick-actions')} items={quickActions} onClick={props.onDropdownClick} />
+      </div>
+      <PqcBanner certs={certTableRows.map(({ cert }) => cert)} />
+      <CertTable
+        certs={certTableRows}
+        columns={getDefaultTokenCertTableColumns(t, certTableRows)}
+        getActions={getActions}
+      />
+    </div>
+  );
+}
+
+/** The token's name, and whether it is unlocked where that can change. */
+export function BaseTokenHeader({ token }: { token: TokenDto }) {
+  const { t } = useTranslation();
+  const isLoggedIn = token.isLoggedIn();
+  return (
+    <>
+      <h1>{token.tokenInfo.label}</h1>
+      {token.loginEnabled() && (
+        <Tooltip
+          placement="left"
+          title={t(isLoggedIn ? 'token.login.label.logged-in' : 'token.logout.label.logged-out')}
+        >
+          <span className="token-lock">
+            <Icon icon={isLoggedIn ? faLockOpen : faLock} />
+            {isLoggedIn ? <strong>{t('token.unlock')}</strong> : t('token.lock')}
+          </span>
+        </Tooltip>
+      )}
+    </>
+  );
+}
+
+function useTokenActions({ token, showDialog }: TokenUXProps): MenuEntry[] {
+  const { t } = useTranslation();
+  const { ipcInvoke } = useContext(IPCContext);
+  const { pushToast } = useContext(ToastContext);
+
+  const isInitialized = token.isInitialized();
+  const isOpen = !token.loginEnabled() || token.isLoggedIn();
+  const entry = (condition: boolean, key: string, onClick: () => unknown) =>
+    condition ? { label: t(key), onClick: () => void onClick() } : undefined;
+  const dialog = (condition: boolean, key: string, draw: DrawDialog) =>
+    entry(condition, key, () => showDialog(draw));
+  const hasPolicies = token.policyEnabled() && isInitialized && !token.isOSKS() && !token.isANV();
+
+  return [
+    entry(!isOpen, 'token.login.title', () => clickLoginToken(token, ipcInvoke, t, pushToast)),
+    entry(token.loginEnabled() && isOpen, 'token.logout.title', () =>
+      clickLogoutToken(token, ipcInvoke, t, pushToast),
+    ),
+    dialog(isInitialized && isOpen, 'import-cert.title', (frame) => <ImportCertModal {...frame} />),
+    dialog(isInitialized && isOpen, 'gen-csr.title', (frame) => <GenCsrModal {...frame} />),
+    'divider',
+    {
+      title: t('token.view.view-info'),
+      items: [
+        dialog(isInitialized, 'token.view.module-info', (frame) => <ModuleInfoModal {...frame} />),
+        dialog(isInitialized, 'token.view.slot-info', (frame) => <SlotInfoModal {...frame} />),
+        dialog(isInitialized, 'token.view.token-info', (frame) => <TokenInfoModal {...frame} />),
+        dialog(isInitialized, 'token.view.mechs', (frame) => <MechanismModal {...frame} />),
+      ],
+    },
+    dialog(!isInitialized, 'init-token.title', (frame) => <InitTokenModal {...frame} />),
+    {
+      title: t('token.policies.view'),
+      items: [
+        dialog(hasPolicies, 'token.policies.keystore', (frame) => (
+          <HKWModal {...frame} title={t('token.policies.keystore')} mapData={getKeyStorePolicy(token)} />
+        )),
+        dialog(hasPolicies, 'token.policies.pin', (frame) => (
+          <HKWModal {...frame} title={t('token.policies.pin')} mapData={getPinPolicy(token)} />
+        )),
+      ],
+    },
+    {
+      title: t('token.management.pin'),
+      items: [
+        dialog(token.allowChangePIN() && isOpen, 'button.change-pin', (frame) => (
+          <ChangePinModal {...frame} />
+        )),
+        dialog(token.allowResetPIN(), 'button.reset-pin', (frame) => <ResetPinModal {...frame} />),
+      ],
+    },
+  ];
+}
+
+function useCertActions({ token, allCerts, showDialog }: TokenUXProps): (row: CertRow) => RowAction[] {
+  const { t } = useTranslation();
+  const { dlInstruction } = useContext(AppContext);
+  return ({ cert }) => {
+    const action = (title: string, draw: DrawDialog, isVisible = true) => ({
+      title: t(title),
+      isVisible,
+      onClick: () => showDialog(draw),
+    });
+    const { profileId } = cert;
+    return [
+      action('action.details', (frame) => <CertDetailsModal {...frame} cert={cert} />),
+      action('button.export', (frame) => <ExportModal {...frame} cert={cert} certs={allCerts} />),
+      action('button.delete', (frame) => <DeleteModal {...frame} cert={cert} />, cert.canDelete),
+      action('gen-sign.title', (frame) => <SignModal {...frame} cert={cert} />, canSign(token, cert)),
+      {
+        title: t('profile.details.download-inst'),
+        isVisible: Boolean(profileId) && cert.hasInstruction,
+        onClick: () => void dlInstruction(profileId!),
+      },
+    ];
+  };
+}
+
+function canSign(token: TokenDto, cert: CertDto): boolean {
+  if (cert.isCA) return false;
+  // A token without login sessions asks for the PIN by itself when it has to.
+  if (!token.loginEnabled() && cert.keyStoreType !== 'Platform') return true;
+  return cert.privateKey && cert.canSign && token.isLoggedIn();
+}
