@@ -137,6 +137,22 @@ describe('a window', () => {
     );
   });
 
+  it('takes the focus back from another window while it is a dialog', async () => {
+    const other = await open({}, { target: 'other' });
+    const dialog = await open({ dialog: true });
+    await eventually(() => expect(dialog.isFocused).toBe(true));
+    const otherPage = await pageOf(other);
+    const tried = otherPage.evaluate(
+      () => new Promise((resolve) => addEventListener('focus', () => resolve(true))),
+    );
+    await otherPage.bringToFront();
+    expect(await tried).toBe(true);
+    await eventually(() => expect([other.isFocused, dialog.isFocused]).toEqual([false, true]));
+    dialog.close();
+    other.focus();
+    await eventually(() => expect(other.isFocused).toBe(true));
+  });
+
   it.each([
     { way: 'the page', close: (page: Page) => page.evaluate(() => window.close()) },
     { way: 'its frame', close: (page: Page) => page.close() },
@@ -203,7 +219,7 @@ describe('the bridge', () => {
   it('carries 14 MB of text both ways unharmed', async () => {
     desktop.handle('main', (data) => data);
     const isSame = await page.evaluate(async () => {
-      const text = 'Zertifikat "ß" \\ \u2028 '.repeat(800_000);
+      const text = 'Zertifikat "ß" \\ \u2028 🔑 '.repeat(700_000);
       return text.length > 14_000_000 && (await ipc.invoke('main', text)) === text;
     });
     expect(isSame).toBe(true);

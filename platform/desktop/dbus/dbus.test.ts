@@ -246,12 +246,10 @@ it('follows the colours of the desktop', async () => {
 it('outlives its bus', async () => {
   const tray = new StatusNotifierTray(bus, log, { id: 'Test', imagePath: '', quit: () => undefined });
   const notification = new BusNotifications(bus, 'Test program').create({ title: 'Title', body: '' });
-  notification.show();
   const failed = new Promise((resolve) => notification.on('failed', resolve));
+  notification.show();
   await machine.stop();
-  await eventually(async () => {
-    tray.setImage('/images/badge.png');
-    notification.show();
-    expect(await Promise.race([failed, 'nothing yet'])).not.toBe('nothing yet');
-  });
+  tray.setImage('/images/badge.png');
+  notification.show();
+  expect(await failed).toEqual(expect.any(String));
 });

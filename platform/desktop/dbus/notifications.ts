@@ -29,8 +29,8 @@ export class BusNotifications {
     try {
       const service = await this.service;
       const { title, body, silent, action } = notification.options;
-      const capabilities: string[] = await service['GetCapabilities']!();
-      const id: number = await service['Notify']!(
+      const capabilities: string[] = await this.bus.answer(service['GetCapabilities']!());
+      const call: Promise<number> = service['Notify']!(
         this.applicationName,
         earlier,
         '',
@@ -40,6 +40,7 @@ export class BusNotifications {
         silent ? { 'suppress-sound': new dbus.Variant('b', true) } : {},
         -1,
       );
+      const id = await this.bus.answer(call);
       this.shown.set(id, notification);
       return id;
     } catch (error) {
@@ -50,7 +51,7 @@ export class BusNotifications {
 
   async close(id: number): Promise<void> {
     const service = await this.service;
-    await service?.['CloseNotification']?.(id);
+    if (service) await this.bus.answer(service['CloseNotification']!(id));
   }
 
   private async connect(): Promise<ClientInterface> {

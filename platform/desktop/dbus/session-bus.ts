@@ -2,6 +2,9 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import dbus, { type MessageBus, type ProxyObject } from 'dbus-next';
 
+/** A call that was on its way when the bus died never gets an answer. */
+const ANSWER_TIMEOUT_MS = 5_000;
+
 /** The user's D-Bus. It connects at the first use and again after the connection was lost. */
 export class SessionBus {
   private connection: Promise<MessageBus> | undefined;
@@ -17,11 +20,23 @@ export class SessionBus {
   /** An object of another program; fails when nobody offers it. */
   async object(name: string, path: string): Promise<ProxyObject> {
     const bus = await this.connect();
-    return bus.getProxyObject(name, path).catch((error) => {
-      // A closed stream shows itself only at the next call.
-      this.forget();
-      throw error;
+    return this.answer(bus.getProxyObject(name, path));
+  }
+
+  /** Waits for the answer to a call. Where none comes, the next call begins with a new connection. */
+  async answer<T>(call: Promise<T>): Promise<T> {
+    let timer: NodeJS.Timeout | undefined;
+    const silence = new Promise<never>((_, reject) => {
+      timer = setTimeout(() => reject(new Error('The D-Bus gave no answer')), ANSWER_TIMEOUT_MS);
     });
+    try {
+      return await Promise.race([call, silence]);
+    } catch (error) {
+      if (!(error instanceof dbus.DBusError)) this.forget();
+      throw error;
+    } finally {
+      clearTimeout(timer);
+    }
   }
 
   close(): void {

@@ -13,6 +13,6 @@ export async function watchTheme(bus: SessionBus, onChange: (isDark: boolean) =>
     if (group === KEY[0] && key === KEY[1]) onChange(value.value === PREFERS_DARK);
   });
   // The older call wraps the value in a second variant.
-  const value: Variant = await settings['Read']!(...KEY);
+  const value: Variant = await bus.answer(settings['Read']!(...KEY));
   onChange((value.value as Variant).value === PREFERS_DARK);
 }

@@ -115,7 +115,7 @@ export class StatusNotifierTray extends Emitter<{ click: [] }> implements Tray {
     await bus.requestName(name, 0);
     const register = async () => {
       const watcher = await this.bus.object(WATCHER, '/StatusNotifierWatcher');
-      await watcher.getInterface(WATCHER)['RegisterStatusNotifierItem']!(name);
+      await this.bus.answer(watcher.getInterface(WATCHER)['RegisterStatusNotifierItem']!(name));
     };
     // A desktop's panel can start later than this program, or start again.
     const daemon = await this.bus.object('org.freedesktop.DBus', '/org/freedesktop/DBus');
