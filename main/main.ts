@@ -18,8 +18,15 @@ const desktop = createDesktop({
   log: Logger.getLogger('Desktop'),
   devTools: process.env.HKW_ENABLE_DEVTOOL?.toLowerCase() === 'true',
   assumeOnline: Misc.isDev(),
+  // Started by an address or at login, a development run must still be one.
+  environment: Misc.isDev() ? developmentEnvironment() : undefined,
 });
 useDesktop(desktop);
+
+function developmentEnvironment(): Record<string, string> {
+  const names = ['NODE_ENV', 'HKW_PLATFORM', 'HKW_ENABLE_DEVTOOL', 'PATH'];
+  return Object.fromEntries(names.map((name) => [name, process.env[name] ?? '']));
+}
 
 try {
   await loadSequence();

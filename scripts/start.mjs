@@ -5,7 +5,8 @@ import { ensurePackages, ensurePrograms, giveUp, root, run } from './setup.mjs';
 
 /** `npm start`: sets the machine up, builds and starts the program as a development run. */
 ensurePackages();
-const env = { NODE_ENV: 'development', ...process.env };
+// Developer tools would open with every window of a development run.
+const env = { NODE_ENV: 'development', HKW_ENABLE_DEVTOOL: 'false', ...process.env };
 if (process.platform === 'linux') {
   ensurePrograms({ chromium: 'chromium', 'xdg-utils': 'xdg-open' });
   if (!env.DISPLAY && !env.WAYLAND_DISPLAY) {
@@ -19,7 +20,9 @@ if (process.platform === 'linux') {
 }
 run('The build', ['scripts/build.mjs']);
 
-const program = spawn(process.execPath, ['dist/main/main.js', ...process.argv.slice(2)], {
+// The program itself waits in the tray; whoever starts it to work on it wants to see its window.
+const args = process.argv.length > 2 ? process.argv.slice(2) : ['hvkeyward://dashboard'];
+const program = spawn(process.execPath, ['dist/main/main.js', ...args], {
   cwd: root,
   stdio: 'inherit',
   env,

@@ -1,10 +1,23 @@
+import { ConfigManager } from '../core/config/config-manager';
+import { TokenManager } from '../token/token-manager';
 import { JobManager } from './job-manager';
 import { Service } from './service';
 
 /** Starts the periodic jobs. They go on for the life of the process. */
 export class JobMgmtService extends Service {
+  private static instance: JobMgmtService | undefined;
+
+  static override getInstance(): JobMgmtService {
+    JobMgmtService.instance ??= new JobMgmtService(
+      ConfigManager.getInstance().getServiceConfig('JobMgmtService'),
+    );
+    return JobMgmtService.instance;
+  }
+
   protected async _start(): Promise<void> {
-    JobManager.getInstance().executeAll();
+    const jobs = JobManager.getInstance();
+    jobs.register('TokenPeriodic', TokenManager.getInstance().periodic);
+    jobs.executeAll();
   }
 
   protected async _update(): Promise<void> {}

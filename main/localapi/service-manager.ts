@@ -1,4 +1,5 @@
 import AsyncLock from 'async-lock';
+import { JobMgmtService } from '../automation/job-mgmt-service';
 import type { Service } from '../automation/service';
 import { CertMgmtService } from '../certops/cert-mgmt-service';
 import { Logger } from '../core/logger';
@@ -9,7 +10,12 @@ import { LogMgmtService } from './log-mgmt-service';
 const log = Logger.getLogger('ServiceManager');
 
 /** In this order they are listed, started and stopped. */
-const SERVICES: readonly { getInstance(): Service }[] = [LogMgmtService, TokenMgmtService, CertMgmtService];
+const SERVICES: readonly { getInstance(): Service }[] = [
+  LogMgmtService,
+  TokenMgmtService,
+  CertMgmtService,
+  JobMgmtService,
+];
 
 /** The program's services. Those that are switched off in the settings are only listed. */
 export class ServiceManager {

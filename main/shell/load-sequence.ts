@@ -71,8 +71,9 @@ function trustExtraCertificates(): void {
 async function requireSingleInstance(): Promise<void> {
   if (await desktop().requestSingleInstanceLock()) return;
   log.error('init: the app has already been launched');
-  // The running instance has received the command line. On Windows that is answer enough.
-  if (Misc.isWin()) desktop().exit(1);
+  // The running instance has received the command line. On Windows, or when that only asked for an address to
+  // be opened (Linux starts the program for each), this is answer enough.
+  if (Misc.isWin() || process.argv.at(-1)?.startsWith(URI_SCHEME)) desktop().exit(1);
   await refuse('app-has-already-been-launched');
 }
 
