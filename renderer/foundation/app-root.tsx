@@ -12,25 +12,25 @@ import type { Contents, Windows } from './routes';
 import { ToastProvider } from './toast-provider';
 
 /** Shows in this window what its address asks for. */
-export async function openWindow({ pages, windows }: Contents): Promise<void> {
+export async function openWindow(contents: Contents): Promise<void> {
   await startTranslation();
   const target = new URLSearchParams(window.location.search).get('target');
   createRoot(document.getElementById('root')!).render(
     <ErrorBoundary>
       <ThemeProvider>
-        <WindowContent target={target} pages={pages} windows={windows} />
+        <WindowContent target={target} {...contents} />
       </ThemeProvider>
     </ErrorBoundary>,
   );
 }
 
-function WindowContent({ target, pages, windows }: Contents & { target: string | null }): ReactNode {
+function WindowContent({ target, windows, ...contents }: Contents & { target: string | null }): ReactNode {
   if (target === null) {
     return (
       <ToastProvider>
         <IPCProvider>
           <AppProvider onLoad={reportFinishLoad}>
-            <MainWindow pages={pages} />
+            <MainWindow {...contents} />
           </AppProvider>
         </IPCProvider>
       </ToastProvider>

@@ -1,12 +1,14 @@
 import { Suspense, useEffect } from 'react';
-import appIcon from '../../assets/icons/keyward.svg';
 import { ContextPath } from '../../common/context-path';
 import { Spinner } from '../kit';
+import { AppNav } from './frame/app-nav';
+import { AppNavHeader } from './frame/app-nav-header';
 import { useContextPath, windowHistory } from './history';
-import { findRoute, type Pages } from './routes';
+import { type Contents, findRoute } from './routes';
+import './frame/frame.css';
 
 /** The frame of the main window with the page that its path names. */
-export function MainWindow({ pages }: { pages: Pages }) {
+export function MainWindow({ pages, loadScriptTools }: Omit<Contents, 'windows'>) {
   const match = findRoute(useContextPath());
   useEffect(() => {
     if (!match) windowHistory.push(ContextPath.DASHBOARD);
@@ -14,13 +16,13 @@ export function MainWindow({ pages }: { pages: Pages }) {
   const Page = match && pages[match.route];
   return (
     <div className="app-frame">
-      <header className="app-header">
-        <img src={appIcon} alt="" />
-        Halvern Keyward
-      </header>
-      <main className="app-page">
-        <Suspense fallback={<Spinner />}>{Page && <Page path="" id="" {...match.parameters} />}</Suspense>
-      </main>
+      <AppNav />
+      <div className="app-column">
+        <AppNavHeader loadScriptTools={loadScriptTools} />
+        <main className="app-page">
+          <Suspense fallback={<Spinner />}>{Page && <Page path="" id="" {...match.parameters} />}</Suspense>
+        </main>
+      </div>
     </div>
   );
 }

@@ -42,7 +42,11 @@ const closeToast = () => window.page.click('.toast button');
 
 describe('a window', () => {
   it.each([
-    { path: '/', heading: 'dashboard', loads: ['Config Get', 'token', 'userInfo', 'Window FinishLoad'] },
+    {
+      path: '/',
+      heading: 'dashboard',
+      loads: ['Config Get', 'token', 'userInfo', 'Notice Get', 'Window FinishLoad'],
+    },
     { path: '/?target=enroll&type=renew', heading: 'enroll', loads: ['Config Get', 'token', 'userInfo'] },
     { path: '/?target=termsAndConditions', heading: 'terms', loads: ['Config Get'] },
     { path: '/?target=pinpad&locale=en', heading: 'pinpad', loads: [] },

@@ -64,7 +64,7 @@ describe('a dialog', () => {
 
     await page.click('.hkw-modal-footer [type=submit]');
     await finish(false);
-    await soon(async () => expect(await isBusy()).toBe(false));
+    await expectFocus('Change PIN');
     await page.keyboard.press('Enter');
     await finish(true);
     await expectClosed();

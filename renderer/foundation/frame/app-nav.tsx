@@ -1,0 +1,85 @@
+import {
+  faAddressCard,
+  faHouse,
+  faKey,
+  faRightToBracket,
+  faScrewdriverWrench,
+} from '@fortawesome/free-solid-svg-icons';
+import { useContext, useMemo, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import appIcon from '../../../assets/icons/keyward.svg';
+import { ContextPath } from '../../../common/context-path';
+import { type NavItem, Navigation, type NavigationHistory } from '../../kit';
+import { AppContext } from '../app-context';
+import { useContextPath, windowHistory } from '../history';
+import { NAVI_I18N_MAP } from '../routes';
+import { TOKEN_GROUP } from './breadcrumbs';
+
+/** So many clicks on the application's icon bring up what only support needs. */
+const CLICKS_FOR_SUPPORT = 5;
+
+const history: NavigationHistory = {
+  get location() {
+    return windowHistory.location;
+  },
+  /** The entry of all tokens opens its group. It is a path only beside the page of a token, which then stays. */
+  push(path) {
+    const isOnToken = windowHistory.location.pathname.startsWith(`${ContextPath.TOKENS}/`);
+    if (path !== TOKEN_GROUP || isOnToken) windowHistory.push(path);
+  },
+};
+
+/** The side navigation of the main window. */
+export function AppNav() {
+  const { t } = useTranslation();
+  const { tokens, config, userInfos } = useContext(AppContext);
+  const [clicks, setClicks] = useState(0);
+  const isSigningIn = useContextPath() === ContextPath.SIGN_IN;
+  const isAdvanced = config?.setting.diagnosis ?? false;
+  const isForSupport = clicks >= CLICKS_FOR_SUPPORT;
+  const hasUser = userInfos.length > 0;
+
+  const items = useMemo(() => {
+    const page = (path: string, name = t(NAVI_I18N_MAP[path]!)): NavItem => ({
+      id: `nav${path}`,
+      name,
+      path,
+    });
+    const group = (item: NavItem, subItems: NavItem[]): NavItem => ({
+      ...item,
+      subItems: subItems.map((subItem) => ({ ...subItem, parent: item.id })),
+    });
+    const tokenPages = tokens
+      .filter(({ enable, available }) => enable && available)
+      .map(({ id, path, tokenInfo }) => page(`${ContextPath.TOKENS}/${path}/${id}`, tokenInfo.label));
+    const advancedPages = [
+      page(ContextPath.KEYSTORES),
+      page(ContextPath.SERVICES),
+      ...(hasUser ? [page(ContextPath.DEVICES)] : []),
+      page(ContextPath.DIAGNOSTICS),
+      page(ContextPath.SETTINGS),
+      ...(isForSupport
+        ? [page(ContextPath.PREFERENCES), page(ContextPath.SCRIPT_RUNNER, 'Script runner')]
+        : []),
+    ];
+    const tokenGroup = { id: 'nav-tokens', name: t('token.nav'), path: TOKEN_GROUP, icon: faKey };
+    const advancedGroup = { id: 'nav-advanced', name: t('header.advanced'), icon: faScrewdriverWrench };
+    return [
+      { ...page(ContextPath.DASHBOARD), icon: faHouse },
+      group(tokenGroup, tokenPages),
+      ...(hasUser ? [{ ...page(ContextPath.CERTIFICATE_PROFILES), icon: faAddressCard }] : []),
+      ...(isSigningIn ? [{ ...page(ContextPath.SIGN_IN), icon: faRightToBracket }] : []),
+      ...(isAdvanced ? [group(advancedGroup, advancedPages)] : []),
+    ];
+  }, [t, tokens, hasUser, isSigningIn, isAdvanced, isForSupport]);
+
+  const header = {
+    appIcon: (
+      // biome-ignore lint/a11y/useKeyWithClickEvents: nothing that a user needs is behind it.
+      // biome-ignore lint/a11y/noStaticElementInteractions: as above.
+      <img src={appIcon} alt="" onClick={() => setClicks(clicks + 1)} />
+    ),
+    appLogo: <strong>Halvern Keyward</strong>,
+  };
+  return <Navigation appNavigation={items} history={history} header={header} displayBranding={false} />;
+}

@@ -1,0 +1,19 @@
+import { useTranslation } from 'react-i18next';
+import { useContextPath } from '../history';
+import { NAVI_I18N_MAP } from '../routes';
+
+/** Stands in a path for the navigation's entry of all tokens. */
+export const TOKEN_GROUP = 'token-parent';
+
+/** Where the main window is, in words. */
+export function Breadcrumbs() {
+  const { t } = useTranslation();
+  const segments = useContextPath().split('/');
+  const titles = segments
+    .filter((segment) => segment !== '' && segment !== TOKEN_GROUP)
+    .map((segment) => {
+      const key = NAVI_I18N_MAP[`/${segment}`];
+      return key ? t(key) : (segment[0]!.toUpperCase() + segment.slice(1)).replaceAll('-', ' ');
+    });
+  return <div className="breadcrumbs">{titles.join(' / ')}</div>;
+}

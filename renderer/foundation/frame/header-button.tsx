@@ -1,0 +1,42 @@
+import type { IconDefinition } from '@fortawesome/fontawesome-svg-core';
+import { Dropdown, type MenuProps } from 'antd';
+import { type ButtonHTMLAttributes, useState } from 'react';
+import { Icon, Tooltip } from '../../kit';
+
+export interface HeaderButtonProps extends ButtonHTMLAttributes<HTMLButtonElement> {
+  title: string;
+  icon: IconDefinition;
+}
+
+/** An icon of the top bar; its title is its name and its tooltip. */
+export function HeaderButton({ title, icon, children, ...rest }: HeaderButtonProps) {
+  const isOpen = rest['aria-expanded'] === true;
+  return (
+    <Tooltip title={title} placement="bottom" open={isOpen ? false : undefined}>
+      <button type="button" className="kit-icon-button header-button" aria-label={title} {...rest}>
+        <Icon icon={icon} size="lg" />
+        {children}
+      </button>
+    </Tooltip>
+  );
+}
+
+/** An icon that opens a menu. */
+export function HeaderMenu({ items, ...button }: HeaderButtonProps & { items: MenuProps['items'] }) {
+  const [isOpen, setOpen] = useState(false);
+  return (
+    <Dropdown
+      trigger={['click']}
+      autoFocus
+      placement="bottomRight"
+      open={isOpen}
+      onOpenChange={setOpen}
+      classNames={{ root: 'header-menu' }}
+      menu={{ items, selectable: false }}
+    >
+      <span>
+        <HeaderButton {...button} aria-haspopup="menu" aria-expanded={isOpen} />
+      </span>
+    </Dropdown>
+  );
+}

@@ -1,0 +1,125 @@
+import { faBars, faCircleInfo, faUser } from '@fortawesome/free-solid-svg-icons';
+import type { MenuProps } from 'antd';
+import { useContext, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { coerce, gte } from 'semver';
+import { ContextPath } from '../../../common/context-path';
+import type { UserInfo } from '../../../common/user-info';
+import { Button, Icon, Tooltip } from '../../kit';
+import { AppContext, ContextType } from '../app-context';
+import { IPCClient } from '../client/ipc-client';
+import { IPCContext } from '../ipc-context';
+import { Misc } from '../misc';
+import { ToastContext } from '../toast-context';
+import { HKWModal } from '../widgets/hkw-modal';
+import { HeaderMenu } from './header-button';
+
+/** The first version of the web service that can sign a user out. */
+const SIGN_OUT_VERSION = '1.4.0';
+
+const canSignOut = ({ hksVersion }: UserInfo) => gte(coerce(hksVersion) ?? '0.0.0', SIGN_OUT_VERSION);
+
+/** Who is signed in, and what concerns the whole window. */
+export function UserMenu() {
+  const { t } = useTranslation();
+  const { ipcInvoke } = useContext(IPCContext);
+  const { pushToast } = useContext(ToastContext);
+  const { config, userInfos, updateConfig, loadContexts, navi } = useContext(AppContext);
+  const [isSigningOut, setSigningOut] = useState(false);
+  const userId = userInfos[0]?.id ?? '';
+  const isAdvanced = config?.setting.diagnosis;
+  const canSignIn = config?.keystores.some(({ id, enable }) => id === 'HVSWKS' && enable);
+
+  const syncUser = async () => {
+    try {
+      const { url } = await IPCClient.create(ipcInvoke).syncUser(userId);
+      // With an address, the main process itself shows that the browser didn't open.
+      if (!url) pushToast({ message: t('header.sync-user-redirect') });
+    } catch (error) {
+      pushToast({ type: 'Error', message: t('header.sync-user-failed', { error: Misc.getErrMsg(error) }) });
+    }
+  };
+
+  const signOut = async () => {
+    try {
+      await IPCClient.create(ipcInvoke).signOut(userId);
+    } catch (error) {
+      pushToast({ type: 'Error', message: t('header.sign-out-failed', { error: Misc.getErrMsg(error) }) });
+      return false;
+    }
+    pushToast({ type: 'Success', message: t('header.sign-out-success') });
+    await loadContexts(ContextType.USERINFO);
+    navi(ContextPath.DASHBOARD);
+    return true;
+  };
+
+  const switchAdvanced = async () => {
+    const changed = structuredClone(config!);
+    changed.setting.diagnosis = !isAdvanced;
+    const { success, error } = await updateConfig(changed);
+    if (!success) {
+      pushToast({ type: 'Error', message: t('header.config-update-failed') + error });
+      return;
+    }
+    const text = isAdvanced ? 'header.disabled-advanced' : 'header.enabled-advanced';
+    pushToast({ type: 'Success', message: t(text) });
+    navi(ContextPath.DASHBOARD);
+  };
+
+  const users = userInfos.map((user, index) => ({
+    key: `user-${user.id ?? index}`,
+    type: 'group' as const,
+    label: (
+      <>
+        <strong>{user.name || user.userName}</strong>
+        <br />
+        {user.email}
+      </>
+    ),
+  }));
+  const syncLabel = (
+    <span className="header-menu-hint">
+      {t('header.sync-user')}
+      <Tooltip title={t('header.sync-user-info')} placement="left">
+        <span>
+          <Icon icon={faCircleInfo} />
+        </span>
+      </Tooltip>
+    </span>
+  );
+  const items: MenuProps['items'] = [
+    ...users,
+    ...(userInfos.length > 0 ? [{ key: 'line', type: 'divider' as const }] : []),
+    ...(userInfos.length === 0 && canSignIn
+      ? [{ key: 'sign-in', label: t('header.sign-in'), onClick: () => navi(ContextPath.SIGN_IN) }]
+      : []),
+    ...(userInfos.length > 0 ? [{ key: 'sync', label: syncLabel, onClick: () => void syncUser() }] : []),
+    ...(userInfos.some(canSignOut)
+      ? [{ key: 'sign-out', label: t('header.sign-out'), onClick: () => setSigningOut(true) }]
+      : []),
+    ...(config
+      ? [
+          {
+            key: 'advanced',
+            label: t(isAdvanced ? 'header.disable-advanced' : 'header.enable-advanced'),
+            onClick: () => void switchAdvanced(),
+          },
+        ]
+      : []),
+    { key: 'close', label: t('header.close'), onClick: () => window.close() },
+  ];
+  return (
+    <>
+      <HeaderMenu title={t('header.menu')} icon={userInfos.length > 0 ? faUser : faBars} items={items} />
+      <HKWModal
+        show={isSigningOut}
+        title={t('header.sign-out-modal.title')}
+        body={t('header.sign-out-modal.body1')}
+        closeAsCancel
+        submitBtn={<Button type="submit">{t('button.sign-out')}</Button>}
+        onSubmit={signOut}
+        onClose={() => setSigningOut(false)}
+      />
+    </>
+  );
+}

@@ -1,0 +1,34 @@
+import { faBell } from '@fortawesome/free-solid-svg-icons';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { Popup } from '../../kit/table/popup';
+import { HeaderButton } from '../frame/header-button';
+import { Notifications } from './notifications';
+import { useNotices } from './use-notices';
+import './notices.css';
+
+/** Opens the notifications; a dot tells that one is unread. */
+export function NoticeBell() {
+  const { t } = useTranslation();
+  const state = useNotices();
+  const [isOpen, setOpen] = useState(false);
+  const { notices } = state;
+  if (!notices) return null;
+  return (
+    <span className="kit-anchored">
+      <HeaderButton
+        title={t('notice.title')}
+        icon={faBell}
+        aria-expanded={isOpen}
+        onClick={() => setOpen(!isOpen)}
+      >
+        {notices.some(({ isRead }) => !isRead) && <span className="notice-dot notice-dot-unread" />}
+      </HeaderButton>
+      {isOpen && (
+        <Popup placement="bottomRight" className="notices" onClose={() => setOpen(false)}>
+          <Notifications {...state} notices={notices} />
+        </Popup>
+      )}
+    </span>
+  );
+}

@@ -1,0 +1,65 @@
+import { Switch } from 'antd';
+import dayjs from 'dayjs';
+import { useId, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { Notice } from '../../../common/notice';
+import { HKWSpinner } from '../widgets/hkw-spinner';
+import { GroupNotifications } from './group-notifications';
+import type { NoticesState } from './use-notices';
+
+const ONLY_UNREAD = 'Notifications.onlyUnread';
+
+/** The panel with the notices of the main process. */
+export function Notifications({ notices, waitingFor, setRead, run }: Required<NoticesState>) {
+  const { t } = useTranslation();
+  const id = useId();
+  const [onlyUnread, setOnlyUnread] = useState(() => localStorage.getItem(ONLY_UNREAD) === 'true');
+  const choose = (on: boolean) => {
+    setOnlyUnread(on);
+    localStorage.setItem(ONLY_UNREAD, String(on));
+  };
+  const hasUnread = notices.some(({ isRead }) => !isRead);
+  const shown = onlyUnread ? notices.filter(({ isRead }) => !isRead) : notices;
+  const groups = groupByDay(shown).filter((group) => group.notices.length > 0);
+  return (
+    <>
+      <div className="notices-head">
+        <h2>{t('notice.title')}</h2>
+        <label htmlFor={id}>{t('notice.only-unread')}</label>
+        <Switch id={id} size="small" checked={onlyUnread} onChange={choose} />
+      </div>
+      <div className="notices-list" inert={waitingFor !== ''}>
+        {groups.map((group, index) => (
+          <GroupNotifications
+            key={group.title}
+            title={t(group.title)}
+            notices={group.notices}
+            onReadAll={index === 0 && hasUnread ? () => void setRead(true) : undefined}
+            onToggle={(notice) => void setRead(!notice.isRead, notice)}
+            onRun={(action) => void run(action)}
+          />
+        ))}
+        {groups.length === 0 && <p className="notices-empty">{t('notice.read-all')}</p>}
+      </div>
+      {waitingFor && (
+        <div className="notices-busy" role="status">
+          <HKWSpinner>{waitingFor}</HKWSpinner>
+        </div>
+      )}
+    </>
+  );
+}
+
+function groupByDay(notices: Notice[]) {
+  const today = dayjs().startOf('day');
+  const yesterday = today.subtract(1, 'day');
+  const since = (notice: Notice, day: dayjs.Dayjs) => !dayjs(notice.createdAt).isBefore(day);
+  return [
+    { title: 'notice.today', notices: notices.filter((notice) => since(notice, today)) },
+    {
+      title: 'notice.yesterday',
+      notices: notices.filter((notice) => since(notice, yesterday) && !since(notice, today)),
+    },
+    { title: 'notice.older', notices: notices.filter((notice) => !since(notice, yesterday)) },
+  ];
+}

@@ -1,0 +1,106 @@
+import { type FormEvent, useEffect, useRef, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { IPCMessage } from '../../../common/ipc-message';
+import { Button } from '../../kit';
+import { bridge, receive } from '../bridge';
+import { switchLanguage } from '../i18n';
+import { InputStatus } from '../widgets/input-status';
+import { PasswordInput } from '../widgets/password-input';
+import { type PinState, stateAfterRefusal, stateOfToken } from './pin-state';
+import './pin-pad.css';
+
+const texts: Record<PinState, string> = {
+  ready: '',
+  wrong: 'pin-pad.error.wrong-pin',
+  uninitialized: 'pin-pad.error.pin-not-initialized',
+  lastTry: 'pin-pad.error.last-attempt',
+  locked: 'pin-pad.error.token-locked',
+};
+
+function send(cancel: boolean, pin: string): void {
+  bridge.send('pin', IPCMessage.create('PinPad', { type: 'Pin', cancel, pin }, 'authentication'));
+}
+
+/**
+ * Asks for the PIN of a token. The PIN is in the field and in the one message that carries it, nowhere else. The main
+ * process closes the window.
+ */
+export default function PinPad() {
+  const { t } = useTranslation();
+  const query = new URLSearchParams(window.location.search);
+  const [isReady, setReady] = useState(false);
+  const [state, setState] = useState<PinState>(() => stateOfToken(query.get('tokenState') ?? ''));
+  const [isEmpty, setEmpty] = useState(true);
+  const [isWaiting, setWaiting] = useState(false);
+  const formRef = useRef<HTMLFormElement>(null);
+
+  const locale = query.get('locale') ?? 'en';
+  useEffect(() => {
+    void switchLanguage(locale).then(() => setReady(true));
+  }, [locale]);
+  useEffect(
+    () =>
+      receive('recvpin', (text) => {
+        setState(stateAfterRefusal(String(JSON.parse(String(text)).message)));
+        setWaiting(false);
+      }),
+    [],
+  );
+  useEffect(() => {
+    if (isReady && !isWaiting) formRef.current?.querySelector('input')?.focus();
+  }, [isReady, isWaiting]);
+
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    const input = formRef.current!.querySelector('input')!;
+    const pin = input.value;
+    // An empty PIN would count as a cancel.
+    if (pin === '' || isWaiting) return;
+    send(false, pin);
+    input.value = '';
+    setEmpty(true);
+    setWaiting(true);
+  };
+
+  if (!isReady) return null;
+  const isLocked = state === 'locked';
+  const lines = [
+    [t('pin-pad.label.info'), query.get('infoMsg')],
+    [t('token.label'), query.get('tokenLabel') ?? ''],
+    [t('pin-pad.label.manufacturer'), query.get('manufacturerID') ?? ''],
+  ].filter(([, value], index) => value || index > 0);
+  return (
+    <form ref={formRef} className="pin-pad" onSubmit={submit}>
+      <dl>
+        {lines.map(([label, value]) => (
+          <div key={label}>
+            <dt>{label}:</dt>
+            <dd>{value}</dd>
+          </div>
+        ))}
+      </dl>
+      <div className="pin-pad-field">
+        <label className="kit-field-label" htmlFor="pin">
+          {t('pin-pad.label.enter-pin')}:
+        </label>
+        <PasswordInput
+          id="pin"
+          placeHolder="PIN"
+          isDisabled={isLocked || isWaiting}
+          handleChange={({ target }) => setEmpty(target.value === '')}
+        />
+        <InputStatus status="error" message={isWaiting ? '' : texts[state] && t(texts[state])} />
+      </div>
+      <div className="pin-pad-buttons">
+        <Button type="button" buttonType="secondary" onClick={() => send(true, '')}>
+          {t('button.close')}
+        </Button>
+        {!isLocked && (
+          <Button type="submit" disabled={isEmpty || isWaiting}>
+            {t('button.submit')}
+          </Button>
+        )}
+      </div>
+    </form>
+  );
+}
