@@ -1,0 +1,174 @@
+import { Switch } from 'antd';
+import { useContext, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { KeyTypeStr } from '../../../../common/enums';
+import { IPCClient } from '../../../foundation/client/ipc-client';
+import { GLCK, PKCS12 } from '../../../foundation/download';
+import { IPCContext } from '../../../foundation/ipc-context';
+import { Misc } from '../../../foundation/misc';
+import { PKIUtils } from '../../../foundation/pki-utils';
+import type { CertDto } from '../../../foundation/records/cert-dto';
+import type { TokenDto } from '../../../foundation/records/token-dto';
+import { ToastContext } from '../../../foundation/toast-context';
+import { HKWModal, MapData, PasswordInput } from '../../../foundation/widgets';
+import { Button, Select } from '../../../kit';
+import type { TokenDialogProps } from '../dialog-props';
+import { findIssuers } from '../export/issuers';
+import { PKCS7 } from '../export/pkcs7';
+import { X509 } from '../export/x509';
+import { readPin } from './pin-field';
+import { RadioField } from './radio-field';
+
+const FORMATS = [
+  { value: 'X509', label: 'X.509 (.pem)' },
+  { value: 'PKCS7', label: 'PKCS#7 (.p7b)' },
+  { value: 'PKCS12', label: 'PKCS#12 (.pfx)' },
+  { value: 'GLCK', label: 'GLCK (.glck)' },
+] as const;
+type Format = (typeof FORMATS)[number]['value'];
+
+const P12_ENC_ALGO_DEFAULT = 'AES-256-CBC';
+const MIN_PASSWORD_LENGTH = 8;
+const PASSWORD_ID = 'export-password';
+
+export interface ExportModalProps extends TokenDialogProps {
+  cert: CertDto;
+  /** Where issuers are looked for: the certificates of all tokens. */
+  certs: CertDto[];
+}
+
+const hasPrivateKey = (format: Format | undefined) => format === 'PKCS12' || format === 'GLCK';
+
+function isOffered(format: Format, token: TokenDto, cert: CertDto): boolean {
+  if (!token.allowKeyExport(format)) return false;
+  if (!hasPrivateKey(format)) return true;
+  const isPqcKey = cert.keyType === KeyTypeStr.ML_DSA || cert.keyType === KeyTypeStr.SLH_DSA;
+  return token.canExportPrivKey() && cert.extractable && !(format === 'GLCK' && isPqcKey);
+}
+
+/** Saves a certificate as a file, on demand with its private key and issuers. */
+export function ExportModal({ show, token, cert, certs, onClose }: ExportModalProps) {
+  const { t } = useTranslation();
+  const { ipcInvoke } = useContext(IPCContext);
+  const { pushToast } = useContext(ToastContext);
+  const formats = FORMATS.filter(({ value }) => isOffered(value, token, cert));
+  const [format, setFormat] = useState<Format | undefined>(formats[0]?.value);
+  const [encAlgo, setEncAlgo] = useState(P12_ENC_ALGO_DEFAULT);
+  // The password itself stays in its field until it is used.
+  const [passwordLength, setPasswordLength] = useState(0);
+  const [chosenCAs, setChosenCAs] = useState<CertDto[]>([]);
+  const issuers = findIssuers(cert, certs);
+  const isDisabled = !format || (hasPrivateKey(format) && passwordLength < MIN_PASSWORD_LENGTH);
+
+  const chooseFormat = (chosen: Format) => {
+    setFormat(chosen);
+    if (!hasPrivateKey(chosen)) setPasswordLength(0);
+    if (chosen === 'X509') setChosenCAs([]);
+  };
+
+  /** Gives the reason when nothing could be offered. */
+  const offerFile = async (): Promise<string | undefined> => {
+    const { pem } = cert;
+    if (!pem) return t('export-cert.msg.pem-not-found');
+    const cas = issuers.filter((ca) => chosenCAs.includes(ca) && ca.isCA && ca.pem && ca.serial);
+    switch (format) {
+      case 'X509':
+        X509.download('certificate.pem', PKIUtils.appendHeader('CERTIFICATE', PKIUtils.fmt2pem(pem)));
+        return;
+      case 'PKCS7':
+        PKCS7.download('certificate.p7b', PKCS7.generate([...cas.map((ca) => ca.pem), pem]));
+        return;
+      case 'PKCS12':
+      case 'GLCK': {
+        const serials = cas.map(({ serial }) => serial);
+        const client = IPCClient.create(ipcInvoke);
+        try {
+          const password = readPin(PASSWORD_ID);
+          const { exported } = await client.exportCert(token.id, cert.id, format, password, serials, encAlgo);
+          if (!exported) return t('export-cert.msg.failed');
+          if (format === 'GLCK') GLCK.download('certificate.glck', exported);
+          else PKCS12.download('certificate.p12', exported);
+          return;
+        } catch (error) {
+          return t('export-cert.msg.error', { error: Misc.getErrMsg(error) });
+        }
+      }
+      default:
+        return t('export-cert.msg.unsupported-format');
+    }
+  };
+
+  const clickExport = async () => {
+    const message = await offerFile();
+    if (message) pushToast({ type: 'Error', title: t('export-cert.title'), message });
+    return !message;
+  };
+
+  const toggle = (ca: CertDto, isOn: boolean) =>
+    setChosenCAs((before) => (isOn ? [...before, ca] : before.filter((other) => other !== ca)));
+
+  return (
+    <HKWModal
+      show={show}
+      title={t('export-cert.title')}
+      body={
+        <>
+          <MapData data={new Map([[t('cert.name'), cert.getCn() || 'N/A']])} />
+          <Select
+            label={t('export-cert.label.select-format')}
+            options={formats}
+            value={format}
+            onChange={chooseFormat}
+          />
+          {hasPrivateKey(format) && (
+            <>
+              <RadioField
+                label={t('export-cert.label.enc-algo')}
+                options={[
+                  { value: 'AES-256-CBC', label: t('export-cert.label.enc-algo-aes256') },
+                  { value: 'DES-EDE3-CBC', label: t('export-cert.label.enc-algo-3des') },
+                ]}
+                value={encAlgo}
+                onChange={setEncAlgo}
+              />
+              <div className="kit-field">
+                <label className="kit-field-label" htmlFor={PASSWORD_ID}>
+                  {t('label.pwd')}
+                </label>
+                <PasswordInput
+                  id={PASSWORD_ID}
+                  placeHolder={t('export-cert.label.8-char-req', { format })}
+                  handleChange={({ target }) => setPasswordLength(target.value.length)}
+                />
+              </div>
+            </>
+          )}
+          {format !== 'X509' && issuers.length > 0 && (
+            <fieldset className="choice-list">
+              <legend>{t('export-cert.label.select-cas')}</legend>
+              {issuers.map((ca, position) => (
+                <div key={ca.pem}>
+                  <Switch
+                    id={`export-ca-${position}`}
+                    size="small"
+                    checked={chosenCAs.includes(ca)}
+                    onChange={(isOn) => toggle(ca, isOn)}
+                  />{' '}
+                  <label htmlFor={`export-ca-${position}`}>{ca.getCn()}</label>
+                </div>
+              ))}
+            </fieldset>
+          )}
+        </>
+      }
+      submitBtn={
+        <Button type="submit" disabled={isDisabled}>
+          {t('button.export')}
+        </Button>
+      }
+      disableSubmit={() => isDisabled}
+      onSubmit={clickExport}
+      onClose={onClose}
+    />
+  );
+}

@@ -1,0 +1,61 @@
+import { useContext, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { AppContext, ContextType } from '../../../foundation/app-context';
+import { IPCClient } from '../../../foundation/client/ipc-client';
+import { IPCContext } from '../../../foundation/ipc-context';
+import { Misc } from '../../../foundation/misc';
+import { ToastContext } from '../../../foundation/toast-context';
+import { HKWModal, PasswordInput } from '../../../foundation/widgets';
+import { Button } from '../../../kit';
+import type { TokenDialogProps } from '../dialog-props';
+import { FileField } from './file-field';
+import { readPin } from './pin-field';
+
+const PASSWORD_ID = 'import-key-password';
+
+/** Takes a private key alone. No command imports one yet, so it always ends with the failure. */
+export function ImportKeyModal({ show, token, onClose }: TokenDialogProps) {
+  const { t } = useTranslation();
+  const { ipcInvoke } = useContext(IPCContext);
+  const { loadContexts } = useContext(AppContext);
+  const { pushToast } = useContext(ToastContext);
+  const [file, setFile] = useState<File>();
+  const extension = Misc.getFileExtension(file?.name ?? '');
+  const isEncrypted = extension === 'p8b';
+
+  const importKey = async () => {
+    if (!file) return true;
+    const password = isEncrypted ? readPin(PASSWORD_ID) : '';
+    const client = IPCClient.create(ipcInvoke);
+    const isImported = await Misc.readFileAsBase64(file)
+      .then((data) => client.importKey(token.id, extension, data, password))
+      .catch(() => false);
+    const title = t('import-key.title');
+    if (isImported) {
+      pushToast({ type: 'Success', title, message: t('import-key.cert-import') });
+      await loadContexts(ContextType.TOKEN);
+    } else pushToast({ type: 'Error', title, message: t('import-key.import-failed') });
+    return true;
+  };
+
+  return (
+    <HKWModal
+      show={show}
+      title={t('import-key.title')}
+      body={
+        <>
+          <FileField label="Select file (pem, p8b(Encrypted Key with PKCS#8))" onChoose={setFile} />
+          <div className="kit-field">
+            <label className="kit-field-label" htmlFor={PASSWORD_ID}>
+              Password for PKCS#8
+            </label>
+            <PasswordInput id={PASSWORD_ID} placeHolder={t('import-key.pwd')} isDisabled={!isEncrypted} />
+          </div>
+        </>
+      }
+      submitBtn={<Button type="submit">{t('button.ok')}</Button>}
+      onSubmit={importKey}
+      onClose={onClose}
+    />
+  );
+}

@@ -1,0 +1,31 @@
+import { useId } from 'react';
+import './fields.css';
+
+export interface ResultFieldProps {
+  label: string;
+  text: string;
+  /** Keeps the lines of the text as they are. */
+  keepsLines?: boolean;
+}
+
+/** Shows a text that is meant to be copied. */
+export function ResultField({ label, text, keepsLines }: ResultFieldProps) {
+  const id = useId();
+  return (
+    <div className="kit-field">
+      <label className="kit-field-label" htmlFor={id}>
+        {label}
+      </label>
+      <textarea
+        // A new field shows its text from the beginning, also when it gets the focus.
+        key={text}
+        id={id}
+        className="result-field"
+        rows={3}
+        wrap={keepsLines ? 'off' : 'soft'}
+        readOnly
+        value={text}
+      />
+    </div>
+  );
+}

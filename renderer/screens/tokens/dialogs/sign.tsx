@@ -1,0 +1,131 @@
+import { useContext, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { KeyTypeStr } from '../../../../common/enums';
+import { IPCClient } from '../../../foundation/client/ipc-client';
+import { IPCContext } from '../../../foundation/ipc-context';
+import { Misc } from '../../../foundation/misc';
+import type { CertDto } from '../../../foundation/records/cert-dto';
+import { SignFormat } from '../../../foundation/records/sign-format';
+import { ToastContext } from '../../../foundation/toast-context';
+import { DropdownSelect, HKWModal, MapData } from '../../../foundation/widgets';
+import { Button, Input } from '../../../kit';
+import type { TokenDialogProps } from '../dialog-props';
+import { getSupportedAlgos } from '../helpers';
+import { FileField } from './file-field';
+import { InfoTip } from './info-tip';
+import { ResultField } from './result-field';
+
+const MAX_CONTEXT_BYTES = 255;
+const SIGNING_KEYS = [KeyTypeStr.RSA, KeyTypeStr.ECDSA, KeyTypeStr.ML_DSA, KeyTypeStr.SLH_DSA];
+
+export interface SignModalProps extends TokenDialogProps {
+  cert: CertDto;
+}
+
+function getSignFormatName(algorithm: string): SignFormat {
+  const name = algorithm.toLowerCase();
+  if (name.includes('rsaencryption')) return SignFormat.RSASSA_PKCS1_V1_5;
+  if (name.includes('rsassapss')) return SignFormat.RSASSA_PSS;
+  if (name === 'ml-dsa') return SignFormat.ML_DSA;
+  if (name === 'slh-dsa') return SignFormat.SLH_DSA;
+  if (name.startsWith('hash-ml-dsa')) return SignFormat.HASH_ML_DSA;
+  if (name.startsWith('hash-slh-dsa')) return SignFormat.HASH_SLH_DSA;
+  return SignFormat.ECDSA;
+}
+
+/** Signs the bytes of a file with a certificate's private key, and shows the signature. */
+export function SignModal({ show, token, cert, onClose }: SignModalProps) {
+  const { t } = useTranslation();
+  const { ipcInvoke } = useContext(IPCContext);
+  const { pushToast } = useContext(ToastContext);
+  const [file, setFile] = useState<File>();
+  const [signAlgo, setSignAlgo] = useState('');
+  const [context, setContext] = useState('');
+  const [signature, setSignature] = useState('');
+  const isDone = signature !== '';
+  const isPqcKey = cert.keyType === KeyTypeStr.ML_DSA || cert.keyType === KeyTypeStr.SLH_DSA;
+  const contextLength = new TextEncoder().encode(context).length;
+  const isContextTooLong = contextLength > MAX_CONTEXT_BYTES;
+  const isDisabled = isDone || !file || !signAlgo || isContextTooLong;
+
+  const clickSign = async () => {
+    if (isDisabled) return false;
+    const title = t('gen-sign.title');
+    const fail = (message: string) => {
+      pushToast({ type: 'Error', title, message });
+      return true;
+    };
+    if (file.size === 0) return fail(t('gen-sign.msg.no-data'));
+    const data = await Misc.readFileAsBase64(file);
+    if (!data) return fail(t('gen-sign.msg.failed'));
+    const options = isPqcKey && context ? { contextb64: Misc.utf8ToBase64(context) } : undefined;
+    try {
+      const client = IPCClient.create(ipcInvoke);
+      const format = getSignFormatName(signAlgo);
+      const { datab64 } = await client.sign(token.id, cert.id, signAlgo, format, data, options);
+      if (!datab64) return fail(t('gen-sign.msg.failed'));
+      setSignature(datab64);
+    } catch (error) {
+      return fail(t('gen-sign.msg.error', { error: Misc.getErrMsg(error) }));
+    }
+    pushToast({ type: 'Success', title, message: t('gen-sign.msg.success') });
+    return false;
+  };
+
+  return (
+    <HKWModal
+      show={show}
+      title={t('gen-sign.title')}
+      body={
+        <>
+          <MapData data={new Map([[t('cert.name'), cert.getCn()]])} />
+          <FileField disabled={isDone} onChoose={setFile}>
+            <InfoTip text={t('gen-sign.label.file-select-tooltip')} />
+          </FileField>
+          {SIGNING_KEYS.includes(cert.keyType) && (
+            <DropdownSelect
+              isVerticalDropdown
+              label={t('gen-sign.label.algorithm')}
+              items={getSupportedAlgos(token, cert.keyType, 'genSign')}
+              selectedValue={signAlgo || t('gen-sign.select')}
+              selectDisabled={isDone || !file}
+              onSelectOption={setSignAlgo}
+            />
+          )}
+          {isPqcKey && (
+            <Input
+              label={
+                <>
+                  {t('gen-sign.label.context')}{' '}
+                  <InfoTip text={t('gen-sign.label.context-tooltip', { max: MAX_CONTEXT_BYTES })} />
+                </>
+              }
+              placeholder={t('gen-sign.label.context-placeholder')}
+              value={context}
+              disabled={isDone}
+              validateChanges
+              validate={() =>
+                isContextTooLong
+                  ? t('gen-sign.msg.context-too-long', { len: contextLength, max: MAX_CONTEXT_BYTES })
+                  : ''
+              }
+              onChange={({ target }) => setContext(target.value)}
+            />
+          )}
+          <ResultField label={t('gen-sign.label.result')} text={signature} />
+        </>
+      }
+      copyData={signature}
+      submitBtn={
+        !isDone && (
+          <Button type="submit" disabled={isDisabled}>
+            {t('gen-sign.title')}
+          </Button>
+        )
+      }
+      disableSubmit={() => isDisabled}
+      onSubmit={clickSign}
+      onClose={onClose}
+    />
+  );
+}
