@@ -1,0 +1,60 @@
+import { faExclamationCircle } from '@fortawesome/free-solid-svg-icons';
+import { useContext } from 'react';
+import { useTranslation } from 'react-i18next';
+import { AppContext, ContextType } from '../../../foundation/app-context';
+import { IPCClient } from '../../../foundation/client/ipc-client';
+import { IPCContext } from '../../../foundation/ipc-context';
+import type { CertDto } from '../../../foundation/records/cert-dto';
+import { ToastContext } from '../../../foundation/toast-context';
+import { Trans } from '../../../foundation/trans';
+import { HKWModal } from '../../../foundation/widgets';
+import { Button, Icon } from '../../../kit';
+import type { DialogFrame } from '../dialog-props';
+
+export interface DeleteModalProps extends DialogFrame {
+  cert: CertDto;
+}
+
+/** Deletes a certificate with its key pair once the user agrees. */
+export function DeleteModal({ show, cert, onClose, reload }: DeleteModalProps) {
+  const { t } = useTranslation();
+  const { ipcInvoke } = useContext(IPCContext);
+  const { loadContexts } = useContext(AppContext);
+  const { pushToast } = useContext(ToastContext);
+
+  const deleteCert = async () => {
+    try {
+      await IPCClient.create(ipcInvoke).deleteCert(cert.id);
+    } catch {
+      pushToast({ type: 'Error', message: t('token.modals.delete-cert') });
+      return true;
+    }
+    await loadContexts(ContextType.TOKEN);
+    reload();
+    pushToast({ type: 'Success', message: t('token.modals.delete') });
+    return true;
+  };
+
+  return (
+    <HKWModal
+      show={show}
+      title={
+        <>
+          <Icon icon={faExclamationCircle} color="var(--color-red)" /> {t('token.modals.delete-title')}
+        </>
+      }
+      body={
+        <p>
+          <Trans i18nKey="token.modals.delete-msg" values={{ cn: cert.getCn() }} />
+        </p>
+      }
+      submitBtn={
+        <Button type="submit" buttonType="destructive">
+          {t('button.delete')}
+        </Button>
+      }
+      onSubmit={deleteCert}
+      onClose={onClose}
+    />
+  );
+}

@@ -1,0 +1,70 @@
+import { useContext, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { ContextPath } from '../../../../common/context-path';
+import { AppContext, ContextType } from '../../../foundation/app-context';
+import { IPCClient } from '../../../foundation/client/ipc-client';
+import { IPCContext } from '../../../foundation/ipc-context';
+import { Misc } from '../../../foundation/misc';
+import { ToastContext } from '../../../foundation/toast-context';
+import { HKWModal } from '../../../foundation/widgets';
+import { Button } from '../../../kit';
+import type { TokenDialogProps } from '../dialog-props';
+import { isValidPIN } from '../helpers';
+import { PinField, readPin } from './pin-field';
+import { TokenLabel } from './token-label';
+
+/** Gives a new token its first PINs. */
+export function InitTokenModal({ show, token, onClose }: TokenDialogProps) {
+  const { t } = useTranslation();
+  const { ipcInvoke } = useContext(IPCContext);
+  const { loadContexts, navi } = useContext(AppContext);
+  const { pushToast } = useContext(ToastContext);
+  const [soPinErr, setSoPinErr] = useState('');
+  const [usrPinErr, setUsrPinErr] = useState('');
+
+  const initialize = async () => {
+    const soPin = readPin('initSoPIN');
+    const userPin = readPin('initUserPIN');
+    const soCheck = isValidPIN(token, soPin, t);
+    const userCheck = isValidPIN(token, userPin, t);
+    setSoPinErr(soCheck.error);
+    setUsrPinErr(userCheck.error);
+    if (!soCheck.valid || !userCheck.valid) return false;
+
+    const title = t('init-token.title');
+    let tokenId: string;
+    try {
+      const client = IPCClient.create(ipcInvoke);
+      ({ tokenId } = await client.initToken(token.id, soPin, userPin, token.tokenInfo.label));
+    } catch (error) {
+      const message = t('init-token.msg.error', { error: Misc.getErrMsg(error) });
+      pushToast({ type: 'Error', title, message });
+      return false;
+    }
+    await loadContexts(ContextType.TOKEN);
+    if (tokenId !== token.id) navi(`${ContextPath.TOKENS}/${token.path}/${tokenId}`);
+    pushToast({ type: 'Success', title, message: t('init-token.msg.success') });
+    return true;
+  };
+
+  return (
+    <HKWModal
+      show={show}
+      title={t('init-token.title')}
+      body={
+        <>
+          <TokenLabel token={token} />
+          <PinField id="initSoPIN" label={t('init-token.label.new-admin-pass')} error={soPinErr} />
+          <PinField id="initUserPIN" label={t('init-token.label.new-user-pin')} error={usrPinErr} />
+        </>
+      }
+      submitBtn={<Button type="submit">{t('button.init')}</Button>}
+      onSubmit={initialize}
+      onClose={() => {
+        setSoPinErr('');
+        setUsrPinErr('');
+        onClose();
+      }}
+    />
+  );
+}

@@ -1,0 +1,172 @@
+import { useContext, useEffect, useEffectEvent, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { IPCMessage } from '../../../../common/ipc-message';
+import { AppContext, ContextType } from '../../../foundation/app-context';
+import { IPCClient } from '../../../foundation/client/ipc-client';
+import { IPCContext } from '../../../foundation/ipc-context';
+import { Misc } from '../../../foundation/misc';
+import { ToastContext } from '../../../foundation/toast-context';
+import { CopyToClipboard, DropdownSelect, HKWModal, InputStatus } from '../../../foundation/widgets';
+import { Button, PageLevelBanner } from '../../../kit';
+import type { DialogFrame } from '../dialog-props';
+import { PinField, readPin } from './pin-field';
+import { TokenLabel } from './token-label';
+import './reset-pin.css';
+
+/** Sets a new user PIN without the old one. The token loses its keys and certificates. */
+export function ResetPinModal({ show, token, onClose, reload }: DialogFrame) {
+  const { t } = useTranslation();
+  const { ipcInvoke } = useContext(IPCContext);
+  const { loadContexts } = useContext(AppContext);
+  const { pushToast } = useContext(ToastContext);
+  const [soPINErr, setSoPINErr] = useState('');
+  const [resetPINErr, setResetPINErr] = useState('');
+  const [mgmKeyErr, setMgmKeyErr] = useState('');
+  const [supportedKeyAlgo, setSupportedKeyAlgo] = useState<string[]>([]);
+  const [selectedKeyAlgo, setSelectedKeyAlgo] = useState('');
+  const [managementKey, setManagementKey] = useState('');
+  const isYubiKey = token.isYubiKey();
+
+  const clear = () => {
+    setSupportedKeyAlgo([]);
+    setSelectedKeyAlgo('');
+    setManagementKey('');
+  };
+
+  const askSupportedKeyAlgo = useEffectEvent(async (): Promise<string[]> => {
+    const { id } = token;
+    const parameter = { type: 'TokenCommand', event: 'GetSupportedKeyAlgo', tokenLabel: id, tokenId: id };
+    const { success, data } = await ipcInvoke<string[]>(IPCMessage.create('Dashboard', parameter));
+    return (success && data) || [];
+  });
+  useEffect(() => {
+    if (!show || !isYubiKey) return;
+    let isCurrent = true;
+    askSupportedKeyAlgo().then(
+      (names) => isCurrent && setSupportedKeyAlgo(names),
+      // Without a choice the dialog can't be submitted, and says so.
+      () => {},
+    );
+    return () => {
+      isCurrent = false;
+    };
+  }, [show, isYubiKey]);
+
+  const checkNewPin = (pin: string) => {
+    const { minPinLen, maxPinLen } = token.tokenInfo;
+    if (!pin) return t('input.required');
+    if (pin.length >= minPinLen && pin.length <= maxPinLen) return '';
+    return t('reset-pin.msg.invalid-pin-length', { minlen: minPinLen, maxlen: maxPinLen });
+  };
+
+  const resetPin = async () => {
+    if (managementKey) return false;
+    const soPin = isYubiKey ? '' : readPin('soPIN');
+    const pin = readPin('resetPIN');
+    const errors = [
+      isYubiKey || soPin ? '' : t('input.required'),
+      checkNewPin(pin),
+      !isYubiKey || selectedKeyAlgo ? '' : t('input.required'),
+    ] as const;
+    setSoPINErr(errors[0]);
+    setResetPINErr(errors[1]);
+    setMgmKeyErr(errors[2]);
+    if (errors.some(Boolean)) return false;
+
+    const title = t('reset-pin.title');
+    let isDone = false;
+    try {
+      const client = IPCClient.create(ipcInvoke);
+      const reply = await client.resetPIN(token.id, soPin, pin, token.tokenInfo.label, selectedKeyAlgo);
+      clear();
+      // This is the only time that the key is shown, so the dialog stays until the user closes it.
+      if (isYubiKey && reply.managementKey) setManagementKey(reply.managementKey);
+      else isDone = true;
+      pushToast({ type: 'Success', title, message: t('reset-pin.msg.success') });
+    } catch (error) {
+      const message = t('reset-pin.msg.error', { error: Misc.getErrMsg(error) });
+      pushToast({ type: 'Error', title, message });
+    }
+    await loadContexts(ContextType.TOKEN);
+    reload();
+    return isDone;
+  };
+
+  const form = (
+    <>
+      <PageLevelBanner
+        bannerType="warning"
+        title={t('reset-pin.banner.title')}
+        description={
+          <ul className="reset-pin-reasons">
+            <li>{t('reset-pin.banner.pt1')}</li>
+            <li>{t('reset-pin.banner.pt2')}</li>
+          </ul>
+        }
+      />
+      {isYubiKey ? (
+        <div className="kit-field">
+          <DropdownSelect
+            label={t('reset-pin.label.mgmt-key-algo')}
+            isVerticalDropdown
+            items={supportedKeyAlgo.map((name) => ({ id: name, label: name, value: name }))}
+            selectedValue={selectedKeyAlgo}
+            selectDisabled={supportedKeyAlgo.length === 0}
+            onSelectOption={setSelectedKeyAlgo}
+          />
+          <InputStatus status="error" message={mgmKeyErr} />
+        </div>
+      ) : (
+        <PinField
+          id="soPIN"
+          label={t('reset-pin.label.enter-admin-pin')}
+          placeHolder={t(token.isHVL() ? 'pin.label.current' : 'pin.label.new')}
+          error={soPINErr}
+        />
+      )}
+      <PinField
+        id="resetPIN"
+        label={t('reset-pin.label.enter-user-pin')}
+        placeHolder={t('pin.label.new')}
+        error={resetPINErr}
+      />
+      <TokenLabel token={token} />
+    </>
+  );
+
+  const newKey = (
+    <>
+      <PageLevelBanner
+        bannerType="success"
+        title={t('reset-pin.title')}
+        description={t('reset-pin.banner.reset-success')}
+      />
+      <div className="kit-field reset-pin-key">
+        <strong>{t('reset-pin.label.generated-mgmt-key')}</strong>
+        <p>{t('reset-pin.msg.generated-key')}</p>
+        <CopyToClipboard
+          valueToBeCopied={managementKey}
+          toolTipMessage={t('reset-pin.msg.copy-key')}
+          copiedToolTipMessage={t('reset-pin.msg.copy-key-success')}
+        />
+      </div>
+    </>
+  );
+
+  return (
+    <HKWModal
+      show={show}
+      title={t('reset-pin.title')}
+      body={managementKey ? newKey : form}
+      submitBtn={!managementKey && <Button type="submit">{t('button.reset-pin')}</Button>}
+      onSubmit={resetPin}
+      onClose={() => {
+        setSoPINErr('');
+        setResetPINErr('');
+        setMgmKeyErr('');
+        clear();
+        onClose();
+      }}
+    />
+  );
+}
