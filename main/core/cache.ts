@@ -1,10 +1,11 @@
 import { createCipheriv, createDecipheriv, createHash, randomBytes } from 'node:crypto';
-import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { sep } from 'node:path';
 import { CACHE_KEY_PREFIX } from './build-settings';
 import { CACHE_DIR } from './context-utils';
 import { Logger } from './logger';
 import { Misc } from './misc';
+import { writeWholeFile } from './whole-file';
 
 const log = Logger.getLogger('BaseCache');
 
@@ -137,10 +138,7 @@ export class BaseCache<T extends object = Record<string, unknown>> {
     this.clean();
     try {
       mkdirSync(CACHE_DIR, { recursive: true });
-      const part = `${this.path}.tmp`;
-      writeFileSync(part, this.encrypt(JSON.stringify(Object.fromEntries(this.cachedItems))));
-      // A crash while writing must not cost the former content.
-      renameSync(part, this.path);
+      writeWholeFile(this.path, this.encrypt(JSON.stringify(Object.fromEntries(this.cachedItems))));
       log.info(`save():[${this.label}]Cache saved successfully`);
       return true;
     } catch (error) {

@@ -20,11 +20,10 @@ export function maskSecrets(text: string, secrets: readonly string[]): string {
   return known.reduce((masked, secret) => masked.replaceAll(secret, MASK), text);
 }
 
-/** The arguments, with the values of the known secret options and the given secrets replaced. */
-export function maskArguments(args: readonly string[], secrets: readonly string[]): string[] {
-  return args.map((word, at) => {
-    if (VALUE_FOLLOWS.includes(args[at - 1] ?? '')) return MASK;
-    const option = /^(--so-pin=|--pin=|--bkpswd=)/.exec(word);
-    return option ? option[1] + MASK : maskSecrets(word, secrets);
+/** The values of the known secret options: a command may repeat them in what it prints. */
+export function secretArguments(args: readonly string[]): string[] {
+  return args.flatMap((word, at) => {
+    if (VALUE_FOLLOWS.includes(args[at - 1] ?? '')) return word;
+    return /^--(?:so-pin|pin|bkpswd)=(.*)$/s.exec(word)?.[1] ?? [];
   });
 }

@@ -55,7 +55,8 @@ export function getDefaultLangCode(): string {
     console.log('getDefaultLangCode(): no preferred languages, using en');
     return 'en';
   }
-  const language = tag.split('-')[0]!.trim() === '' ? tag : tag.split('-')[0]!;
+  const first = tag.split('-', 1)[0]!;
+  const language = first.trim() === '' ? tag : first;
   if (language === '') {
     console.log('getDefaultLangCode(): no locale, using en');
     return 'en';

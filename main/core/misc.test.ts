@@ -81,7 +81,16 @@ describe('maskJson', () => {
     },
     { name: 'blanks around the colon', value: '{ "pin" : "1" }', masked: '{ "pin":"****" }' },
     { name: 'no number', value: { pin: 1234 }, masked: '{"pin":1234}' },
+    {
+      name: 'members of a JSON text inside',
+      value: { command: JSON.stringify({ pin: 'a"b\\', password: '\\"', label: 'pin' }), pin: 'c' },
+      masked: JSON.stringify({ command: '{"pin":"****","password":"****","label":"pin"}', pin: '****' }),
+    },
   ])('hides $name', ({ value, masked }) => expect(Misc.maskJson(value, 'password', 'pin')).toBe(masked));
+
+  it('hides a whole file', () => {
+    expect(Misc.maskJson({ pin: 'A'.repeat(20_000_000) }, 'pin')).toBe('{"pin":"****"}');
+  });
 
   it('gives a text for a value without a JSON form', () => {
     const circle: Record<string, unknown> = {};

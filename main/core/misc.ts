@@ -21,6 +21,12 @@ const RETURN_VALUE_TEXTS = [
   ['CKR_ATTRIBUTE_SENSITIVE', 'error.ckr.attr-sensitive'],
 ] as const;
 
+/** The quote and the rest of a string in JSON, and in a JSON text that is itself a string there. */
+const JSON_STRINGS = [
+  { quote: '"', rest: String.raw`[^"\\]*(?:\\.[^"\\]*)*` },
+  { quote: String.raw`\\"`, rest: String.raw`[^"\\]*(?:\\\\(?:\\.|[^\\])[^"\\]*)*` },
+];
+
 /** Conversions, digests, masking for logs, platform tests and the text of a caught error. */
 export class Misc {
   static arrayBufferToString(bytes: Bytes): string {
@@ -134,10 +140,9 @@ export class Misc {
   /** The JSON text with the string values of the named members hidden, wherever they stand. */
   static maskJson(value: unknown, ...names: string[]): string {
     const text = typeof value === 'string' ? value : (jsonText(value) ?? String(value));
-    return names.reduce((masked, name) => {
-      const literal = name.replace(/[.*+?^${}()|[\]\\]/g, '\\$&');
-      const member = new RegExp(`"${literal}"\\s*:\\s*"(?:[^"\\\\]|\\\\.)*"`, 'g');
-      return masked.replace(member, () => `"${name}":"****"`);
+    return JSON_STRINGS.reduce((masked, { quote, rest }) => {
+      const name = `${quote}(?:${names.join('|')})${quote}`;
+      return masked.replace(new RegExp(`(${name})\\s*:\\s*(${quote})${rest}${quote}`, 'g'), '$1:$2****$2');
     }, text);
   }
 

@@ -211,6 +211,18 @@ describe('secrets', () => {
       args: ['--pin', "S3c'ret", '--so-pin=S3cret', 'S3cret'],
     },
     { name: 'a program that cannot start', cmd: ['/none/S3cret', 'S3cret'] as ProgramCommand },
+    {
+      name: 'output that repeats secret options',
+      cmd: [
+        'sh',
+        '-c',
+        'echo "wrong: $2, $3" >&2; exit 1',
+        '-',
+        '--pin',
+        'S3c one',
+        '--bkpswd=S3c two',
+      ] as ProgramCommand,
+    },
   ])('never reach the log from $name, even at the lowest level', async ({ cmd, args }) => {
     logged.silly = true;
     await shellExec.runCmd(cmd, { args, secrets: ['S3cret'], options: { env: { TOKEN_PIN: 'S3cret' } } });

@@ -1,7 +1,7 @@
 import { type ChildProcess, spawn as nodeSpawn, type SpawnOptions } from 'node:child_process';
 import { StringDecoder } from 'node:string_decoder';
 import AsyncLock from 'async-lock';
-import { maskArguments, maskCommand, maskSecrets } from './command-mask';
+import { maskCommand, maskSecrets, secretArguments } from './command-mask';
 import { Logger } from './logger';
 import { Misc } from './misc';
 import { type ShellType, scriptCommand, wrapCommand } from './shell-command';
@@ -76,11 +76,12 @@ export class ShellExec {
   }
 
   /** Runs a text in a shell, or a program with its arguments as they are. */
-  async runCmd(cmd: string | ProgramCommand, opt: RunOptions = {}): Promise<CmdResponse> {
+  async runCmd(cmd: string | ProgramCommand, options: RunOptions = {}): Promise<CmdResponse> {
     log.debug('runCmd(): ENTER');
+    const opt = withSecretArguments(options, typeof cmd === 'string' ? [] : cmd);
     if (!(typeof cmd === 'string' ? cmd : cmd[0]))
       return { success: false, error: 'Empty command', stdout: '' };
-    const shown = typeof cmd === 'string' ? mask(cmd, opt) : maskArguments(cmd, opt.secrets ?? []).join(' ');
+    const shown = typeof cmd === 'string' ? mask(cmd, opt) : maskWords(cmd, opt).join(' ');
     log.info(`runCmd(): cmd='${shown}', options=${describeOptions(opt)}`);
     const response =
       typeof cmd === 'string'
@@ -90,8 +91,9 @@ export class ShellExec {
     return response;
   }
 
-  async runScript(scriptPath: string, opt: RunOptions = {}): Promise<CmdResponse> {
+  async runScript(scriptPath: string, options: RunOptions = {}): Promise<CmdResponse> {
     log.debug('runScript(): ENTER');
+    const opt = withSecretArguments(options);
     if (!scriptPath) {
       log.error('runScript(): Empty script path');
       return notRun('');
@@ -146,13 +148,13 @@ export class ShellExec {
     if (shellType === 'cmd' && args.some((word) => /[\r\n]/.test(word))) {
       return notRun('Arguments of cmd cannot hold line breaks');
     }
-    const shown = wrapCommand(shellType, mask(cmd, opt), maskArguments(args, opt.secrets ?? []));
+    const shown = wrapCommand(shellType, mask(cmd, opt), maskWords(args, opt));
     return this.run(shellLaunch(line, shown), opt);
   }
 
   private runProgram([file, ...own]: ProgramCommand, opt: RunOptions): Promise<CmdResponse> {
     const args = [...own, ...(opt.args ?? [])];
-    const shown = maskArguments([file, ...args], opt.secrets ?? []).join(' ');
+    const shown = maskWords([file, ...args], opt).join(' ');
     return this.run({ file, args, settings: {}, shown }, opt);
   }
 
@@ -275,16 +277,27 @@ function notRun(error: string): CmdResponse {
   return { success: false, error, stdout: '', code: -1 };
 }
 
-function mask(text: string, opt: RunOptions): string {
-  return maskSecrets(maskCommand(text), opt.secrets ?? []);
+/** What follows options such as "--pin" counts among the secrets: a command may repeat it in its output. */
+function withSecretArguments(opt: RunOptions, program: readonly string[] = []): RunOptions {
+  const found = secretArguments([...program, ...(opt.args ?? [])]);
+  return { ...opt, secrets: [...(opt.secrets ?? []), ...found] };
+}
+
+function mask(text: string, { secrets = [] }: RunOptions): string {
+  return maskCommand(maskSecrets(text, secrets));
+}
+
+function maskWords(words: readonly string[], opt: RunOptions): string[] {
+  return words.map((word) => mask(word, opt));
 }
 
 /** The options for the log: without the environment, and without secrets among the arguments. */
-function describeOptions({ shellType, args, lockName, secrets = [], options }: RunOptions): string {
+function describeOptions(opt: RunOptions): string {
+  const { shellType, args, lockName, options } = opt;
   const { env: _, ...settings } = options ?? {};
   return JSON.stringify({
     shellType,
-    args: args && maskArguments(args, secrets).join(' '),
+    args: args && maskWords(args, opt).join(' '),
     lockName,
     options: options && settings,
   });

@@ -93,11 +93,11 @@ describe('the files', () => {
     expect(stored().setting).toMatchObject({ diagnosis: true, locale: 'ja' });
   });
 
-  it('stop the start when the overlay is damaged', () => {
+  it('stop the start when the overlay is damaged, without showing what stands there', () => {
     open();
-    write('extra-conf', '{"signIn": ');
+    write('extra-conf', '{"password": S3cret}');
     expect(() => open()).toThrow(StartupError);
-    expect(() => open()).toThrow(/^Failed to load extra-conf.json with error: ".+"$/);
+    expect(() => open()).toThrow(/^Failed to load extra-conf.json with error: "Unexpected token 'S'"$/);
   });
 });
 

@@ -6,9 +6,8 @@ import { isRecord } from './watched-settings';
 export type Overlay = Record<string, unknown>;
 
 /** Lays the administrator's overlay over the stored settings and marks where each value comes from. */
-export function mergedView(config: Configuration, overlay: Overlay | undefined): Configuration {
+export function mergedView(config: Configuration, overlay: Overlay): Configuration {
   markSources(config);
-  if (!overlay) return config;
   if (Array.isArray(overlay.signIn)) {
     config.signIn = overlay.signIn
       .filter(isRecord)

@@ -58,9 +58,9 @@ export function applyUpdate(update: ConfigurationUpdate, context: UpdateContext)
   }
 
   const level = update.logger?.format?.level;
-  if (level && level !== current.logger.format.level) {
+  if (level && level !== current.logger?.format?.level) {
     change((config) => {
-      config.logger.format.level = level;
+      config.logger = { ...config.logger, format: { ...config.logger?.format, level } };
     });
     Logger.setLogLevel(level);
     log.info(`update():Updated logger level to ${level}`);

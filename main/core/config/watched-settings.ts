@@ -57,8 +57,7 @@ export class WatchedSettings<T extends object> {
       if ((error as NodeJS.ErrnoException).code === 'ENOENT') return undefined;
       throw error;
     }
-    // Windows editors like to put a byte order mark first.
-    const parsed: unknown = JSON.parse(text.replace(/^\uFEFF/, ''));
+    const parsed = parseSettings(text);
     if (!isRecord(parsed)) throw new Error(`${basename(this.file)} doesn't hold a JSON object`);
     return parsed as T;
   }
@@ -99,5 +98,15 @@ export class WatchedSettings<T extends object> {
     } catch (error) {
       failed(error);
     }
+  }
+}
+
+function parseSettings(text: string): unknown {
+  try {
+    // Windows editors like to put a byte order mark first.
+    return JSON.parse(text.replace(/^\uFEFF/, ''));
+  } catch (error) {
+    // The engine may quote the text around the fault, and a password may stand there.
+    throw new SyntaxError((error as Error).message.replace(/, .* is not valid JSON$/s, ''));
   }
 }

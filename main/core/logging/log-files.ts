@@ -54,11 +54,13 @@ export function listLogFiles({ dirname, filename, datePattern }: DailyRotateConf
   return names.flatMap((name) => {
     if (!name.startsWith(prefix) || !name.startsWith(suffix, dateEnd)) return [];
     const tail = name.slice(dateEnd + suffix.length);
-    if (!isRotationTail(tail)) return [];
+    const dateText = name.slice(prefix.length, dateEnd);
+    if (!isRotationTail(tail) || dateText.replace(/\d/g, '0') !== datePattern.replace(/[A-Za-z]/g, '0'))
+      return [];
     return {
       fullPath: join(dirname, name),
       name,
-      dateText: name.slice(prefix.length, dateEnd),
+      dateText,
       counter: Number(/^\.(\d+)/.exec(tail)?.[1] ?? 0),
       zipped: tail.endsWith(GZIP_EXTENSION),
     };

@@ -84,6 +84,15 @@ it('rotates, compresses and deletes log files over days and restarts', async () 
   expect(inOrder.at(-1)).toMatch(/^keyward-20250310\.log\.\d+$/);
 });
 
+it('leaves files of other people alone', async () => {
+  writeFileSync(join(dirname, 'keyward-mynotes1.log'), '');
+  const file = new DailyFile(settings().dailyRotate, now);
+  const isReady = new Promise((resolve) => file.once('new', resolve));
+  file.write('line\n');
+  await isReady;
+  expect(files()).toEqual(['keyward-20250304.log', 'keyward-mynotes1.log']);
+});
+
 it('goes on writing after the folder was away', () => {
   const file = new DailyFile(settings().dailyRotate, now);
   rmSync(dirname, { recursive: true });

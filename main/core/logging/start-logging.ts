@@ -10,7 +10,9 @@ export function startLogging(settings: Partial<LoggerConfig> | undefined, now?: 
   const config = new InternalLoggerConfig(settings, now);
   if (config.dailyRotateConfig) makeFolder(config.dailyRotateConfig.dirname);
   console.log(`Logger.setConfig():LogLevel = ${config.level}`);
-  const root = createLogger({ level: config.level, format: config.format, transports: config.transports });
+  const { level, format, transports } = config;
+  // Without an output the library would keep every line in memory.
+  const root = createLogger({ level, format, transports, silent: transports.length === 0 });
   Logger.getInstance().setTarget({
     get level() {
       return root.level;

@@ -197,7 +197,7 @@ describe('the proxy for the TLS client program', () => {
     gone.close();
     await useProxy({}, ['ann', 'secret']);
     const resolve = vi.spyOn(defaultSession, 'resolveProxy');
-    resolve.mockResolvedValue(`DIRECT; PROXY 127.0.0.1:${dead}; HTTPS 127.0.0.1:${live}`);
+    resolve.mockResolvedValue(`DIRECT; PROXY p:99999; PROXY 127.0.0.1:${dead}; HTTPS  127.0.0.1:${live}`);
     expect(await proxies.resolveSessionProxy('https://a.example/')).toEqual({
       type: 'HTTPS',
       server: '127.0.0.1',

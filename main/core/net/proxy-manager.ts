@@ -1,6 +1,7 @@
 import { connect } from 'node:net';
 import AsyncLock from 'async-lock';
 import type { ProxyAuthInfo, ProxySettings } from '../../../common/configuration';
+import { isValidPort } from '../../../common/validators';
 import { defaultSession, type NetworkSession, type ProxyConfig } from '../../../platform/network';
 import { ConfigManager } from '../config/config-manager';
 import { Logger } from '../logger';
@@ -117,16 +118,18 @@ export class ProxyManager extends Manager {
     return proxy.split(' ', 1)[0]!;
   }
 
-  /** Nothing for a kind of proxy that the TLS client program doesn't speak, and for one without host or port. */
+  /** Nothing for a kind of proxy that the TLS client program doesn't speak, and for one without host or real port. */
   private parseEntry(entry: string): ResolvedProxy | undefined {
     const type = this.getType(entry);
     if (type !== 'PROXY' && type !== 'HTTPS' && type !== 'HTTP') return undefined;
-    const address = entry.slice(type.length + 1);
+    const address = entry.slice(type.length).trim();
     // The last colon: an IPv6 address holds others.
     const colon = address.lastIndexOf(':');
     const server = address.slice(0, Math.max(colon, 0)).replace(/^\[|\]$/g, '');
     const port = address.slice(colon + 1);
-    return server && port ? { type: type === 'HTTPS' ? 'HTTPS' : 'HTTP', server, port } : undefined;
+    return server && isValidPort(port)
+      ? { type: type === 'HTTPS' ? 'HTTPS' : 'HTTP', server, port }
+      : undefined;
   }
 }
 
