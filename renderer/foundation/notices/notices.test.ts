@@ -1,0 +1,204 @@
+import { fileURLToPath } from 'node:url';
+import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import type { Action } from '../../../common/notice';
+import { exampleCertificates } from '../../../testbed/example-state';
+import { openScriptedWindow, type ScriptedWindow } from '../../../testbed/scripted-bridge';
+
+let window: ScriptedWindow;
+let page: ScriptedWindow['page'];
+let answers: ScriptedWindow['answers'];
+let notices: Partial<Action>[];
+
+beforeAll(async () => {
+  window = await openScriptedWindow({ root: fileURLToPath(new URL('../frame/fixture', import.meta.url)) });
+  page = window.page;
+  answers = { ...window.answers };
+});
+afterAll(() => window?.close());
+
+/** At noon, so many days ago. */
+const noon = (daysAgo: number) => {
+  const date = new Date();
+  date.setDate(date.getDate() - daysAgo);
+  return date.setHours(12, 0, 0, 0);
+};
+const action = (id: string, actionName: string, actionParm = {}): Partial<Action> => ({
+  id,
+  title: `Notice ${id}`,
+  message: '',
+  isRead: false,
+  createdAt: noon(1),
+  actionName,
+  actionParm,
+  actionTitle: `Do ${id}`,
+});
+
+async function open(): Promise<void> {
+  await page.goto(window.origin);
+  await page.waitForSelector('h1');
+  window.requests.length = 0;
+}
+const openPanel = async () => {
+  await page.click('.app-header [aria-label=Notifications]');
+  await page.waitForSelector('.notices');
+};
+beforeEach(async () => {
+  for (const name of Object.keys(window.answers)) delete window.answers[name];
+  Object.assign(window.answers, answers, { 'Notice Get': () => ({ data: notices }) });
+  notices = [
+    { id: 'a', title: 'From today', message: 'First', isRead: false, createdAt: noon(0) },
+    { id: 'b', title: 'From yesterday', message: 'Second', isRead: true, createdAt: noon(1) },
+    { id: 'c', title: 'From last week', message: 'Third', isRead: false, createdAt: noon(8) },
+  ];
+  await open();
+});
+
+const soon = (check: () => unknown) => vi.waitFor(check, { timeout: 5000, interval: 20 });
+const textsOf = (selector: string) =>
+  page.$$eval(selector, (elements) => elements.map((element) => element.textContent?.trim()));
+const expectTexts = (selector: string, ...texts: string[]) =>
+  soon(async () => expect(await textsOf(selector)).toEqual(texts));
+const expectToast = (...texts: string[]) => expectTexts('.toast', ...texts);
+const asked = (name: string) => window.requests.filter((request) => request.name === name);
+
+describe('the notifications', () => {
+  it('stand under their days, and the bell tells of unread ones', async () => {
+    expect(await page.$('.app-header .notice-dot-unread')).not.toBeNull();
+    await openPanel();
+    await expectTexts('.notices h3', 'TODAY', 'YESTERDAY', 'OLDER');
+    await expectTexts('.notice h4', 'From today', 'From yesterday', 'From last week');
+    expect(await textsOf('.notice:last-child time')).toContain('8 days ago');
+
+    await window.tell('NotifyManager', { type: 'Notice', event: 'Updated', notices: [notices[1]!] });
+    await expectTexts('.notice h4', 'From yesterday');
+    expect(await page.$('.app-header .notice-dot-unread')).toBeNull();
+  });
+
+  it('can be marked one by one and all at once', async () => {
+    window.answers['Notice SetRead'] = ({
+      notices: marked,
+    }: {
+      notices?: { id: string; isRead: boolean }[];
+    }) => {
+      notices = notices.map((notice) => {
+        const mark = marked ? marked.find(({ id }) => id === notice.id) : { isRead: true };
+        return { ...notice, isRead: mark?.isRead ?? notice.isRead };
+      });
+      return {};
+    };
+    await openPanel();
+    await page.click('.notice [aria-label="Mark as unread"]');
+    await soon(async () => expect(await textsOf('.notice-unread')).toHaveLength(3));
+    await page.click('::-p-text(Mark all as read)');
+    await soon(async () => expect(await textsOf('.notice-unread')).toHaveLength(0));
+    expect(await textsOf('.notices .kit-text-button')).toEqual([]);
+
+    window.answers['Notice SetRead'] = { success: false, error: 'Locked' };
+    await page.click('.notice [aria-label="Mark as unread"]');
+    await expectToast('Failed to update notification status with error "Locked"');
+  });
+
+  it('can be narrowed to unread ones, also next time', async () => {
+    await openPanel();
+    await page.click('.notices [role=switch]');
+    await expectTexts('.notice h4', 'From today', 'From last week');
+    notices = notices.map((notice) => ({ ...notice, isRead: true }));
+    await open();
+    await openPanel();
+    await expectTexts('.notices-list', 'You have read all your notifications.');
+    await page.click('.notices [role=switch]');
+  });
+
+  it('stay out of sight, without toasts, while the main process has none to give', async () => {
+    delete window.answers['Notice Get'];
+    await open();
+    expect(await page.$('.app-header [aria-label=Notifications]')).toBeNull();
+    expect(await page.$('.app-header [aria-label=Menu]')).not.toBeNull();
+    await expectToast();
+  });
+});
+
+describe('the action of a notice', () => {
+  it.each([
+    { name: 'EnrollCertAction', reply: {}, toasts: ['"Do a" completed.'] },
+    { name: 'RetryJobAction', reply: {}, toasts: ['Retrying job "RenewCheck".'] },
+    { name: 'RunScriptsAction', reply: {}, toasts: [] },
+    {
+      name: 'RunScriptsAction',
+      reply: { success: false, error: 'No token' },
+      toasts: ['"Do a" failed with error "No token"'],
+    },
+    {
+      name: 'EnrollCertAction',
+      reply: { success: false, error: '' },
+      toasts: ['"Do a" failed with error ""'],
+    },
+  ])('$name answers $reply: $toasts', async ({ name, reply, toasts }) => {
+    notices = [action('a', name, { jobName: 'RenewCheck' })];
+    let finish = () => {};
+    window.answers.action = () =>
+      new Promise<object>((resolve) => {
+        finish = () => resolve(reply);
+      });
+    await open();
+    await openPanel();
+    await page.click('::-p-text(Do a)');
+    await expectTexts('.notices-busy', 'Running action "Do a"');
+    // It can take an hour: the rest of the window stays usable.
+    await page.click('.kit-nav ::-p-text(Tokens)');
+    await openPanel();
+    await expectTexts('.notices-busy', 'Running action "Do a"');
+
+    notices = [];
+    finish();
+    await expectTexts('.notices-list', 'You have read all your notifications.');
+    await expectTexts('.notices-busy');
+    await expectToast(...toasts);
+    expect(asked('action')).toMatchObject([{ parameter: { id: 'a' } }]);
+  });
+});
+
+describe('scripts that the main process wants to be run', () => {
+  const certificate = { ...exampleCertificates[0]!, spkiHash: 'AQ==' };
+  const certProfile = { id: 'p1', name: 'Signing' };
+
+  it.each([
+    { data: { certSpkiHash: 'AQ==', tokenId: 'ETOKEN-0' }, title: 'Rerun', run: 'failed.sh' },
+    { data: { certSpkiHash: 'AQ==', tokenId: 'ETOKEN-0', profileId: 'p1' }, title: 'Run', run: 'Signing.sh' },
+  ])('are offered: $title $run', async ({ data, title, run }) => {
+    Object.assign(window.answers, {
+      certificate: { certificates: [certificate] },
+      certProfile: { certProfile },
+    });
+    await window.tell('ActionManager', { type: 'Action', actionType: 'RunScriptsAction', data });
+    await expectTexts('.ant-modal-title', title);
+    expect((await textsOf('.hkw-modal-body'))[0]).toMatch(new RegExp(`: ${run}$`));
+  });
+
+  it.each([
+    { name: 'no token', data: { certSpkiHash: 'AQ==' }, toast: 'tokenId or profileId is null' },
+    {
+      name: 'an unknown certificate',
+      data: { certSpkiHash: 'Ag==', tokenId: 'T' },
+      toast: 'Target certificate cannot be found.',
+    },
+    {
+      name: 'an unknown profile',
+      data: { certSpkiHash: 'AQ==', profileId: 'p2' },
+      toast: 'Certificate profile cannot be obtained with error "No profile found"',
+    },
+    {
+      name: 'no scripts',
+      data: { certSpkiHash: 'Aw==', tokenId: 'T' },
+      toast: 'Target post-processing actions or scripts cannot be found.',
+    },
+  ])('are refused for $name', async ({ data, toast }) => {
+    Object.assign(window.answers, {
+      certificate: ({ spkiHash }: { spkiHash: string }) =>
+        spkiHash === 'Ag==' ? { success: false, error: 'Unknown hash' } : { certificates: [certificate] },
+      certProfile: { success: false, error: 'No profile found' },
+    });
+    await window.tell('ActionManager', { type: 'Action', actionType: 'RunScriptsAction', data });
+    await expectToast(toast);
+  });
+});

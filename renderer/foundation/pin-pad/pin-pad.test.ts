@@ -1,0 +1,103 @@
+import { fileURLToPath } from 'node:url';
+import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
+import { openScriptedWindow, type ScriptedWindow } from '../../../testbed/scripted-bridge';
+
+let window: ScriptedWindow;
+let page: ScriptedWindow['page'];
+const lines: string[] = [];
+
+beforeAll(async () => {
+  window = await openScriptedWindow({ root: fileURLToPath(new URL('../frame/fixture', import.meta.url)) });
+  page = window.page;
+  page.on('console', (line) => lines.push(line.text()));
+});
+afterAll(() => window?.close());
+
+async function open(query: Record<string, string>): Promise<void> {
+  const common = { target: 'pinpad', locale: 'en', tokenLabel: 'Work card', manufacturerID: 'Cards Inc.' };
+  await page.goto(`${window.origin}/?${new URLSearchParams({ ...common, ...query })}`);
+  await page.waitForSelector('.pin-pad');
+  window.requests.length = 0;
+}
+const soon = (check: () => unknown) => vi.waitFor(check, { timeout: 5000, interval: 20 });
+const textsOf = (selector: string) =>
+  page.$$eval(selector, (elements) => elements.map((element) => element.textContent?.trim()));
+const expectStatus = (...texts: string[]) =>
+  soon(async () => expect(await textsOf('.input-status')).toEqual(texts));
+const field = () =>
+  page.$eval('#pin', (element) => {
+    const { value, disabled } = element as HTMLInputElement;
+    return { value, disabled, hasFocus: element === document.activeElement };
+  });
+const refuse = (code: string) =>
+  window.push('recvpin', JSON.stringify({ message: `${code} raised by C_Login` }), 0);
+const sent = () => window.requests.map(({ parameter }) => parameter);
+
+describe('the PIN window', () => {
+  it('goes from a wrong PIN to the right one, clears the field each time and locks', async () => {
+    await open({});
+    await expectStatus();
+    expect(await page.$eval('[type=submit]', (button) => (button as HTMLButtonElement).disabled)).toBe(true);
+    const tries = [
+      { code: 'CKR_PIN_INCORRECT', status: 'Wrong PIN Entered, please try again with correct PIN' },
+      { code: 'CKR_USER_PIN_NOT_INITIALIZED', status: 'PIN not initialized' },
+      { code: 'CKR_USER_PIN_FINAL_TRY', status: 'Next failure will lock the token' },
+    ];
+    for (const { code, status } of tries) {
+      await page.keyboard.type('4711-secret');
+      await page.keyboard.press('Enter');
+      // A second Enter must not spend another try.
+      await page.keyboard.press('Enter');
+      await soon(() => expect(window.requests).toHaveLength(1));
+      await refuse(code);
+      await expectStatus(status);
+      expect(await field()).toEqual({ value: '', disabled: false, hasFocus: true });
+      window.requests.length = 0;
+    }
+    await page.keyboard.type('4711-right');
+    await page.click('[type=submit]');
+    await soon(() =>
+      expect(sent()).toMatchObject([
+        {
+          from: 'PinPad',
+          event: 'authentication',
+          parameter: { type: 'Pin', cancel: false, pin: '4711-right' },
+        },
+      ]),
+    );
+    expect((await page.content()) + lines.join()).not.toContain('4711');
+
+    await refuse('CKR_PIN_LOCKED');
+    await expectStatus('Token locked');
+    expect(await field()).toMatchObject({ disabled: true });
+    expect(await page.$('[type=submit]')).toBeNull();
+    window.requests.length = 0;
+    await page.click('.pin-pad-buttons button');
+    await soon(() => expect(sent()).toMatchObject([{ parameter: { type: 'Pin', cancel: true, pin: '' } }]));
+  });
+
+  it.each([
+    { tokenState: '853517', status: ['Token locked'] },
+    { tokenState: 'pinFinalTry', status: ['Next failure will lock the token'] },
+    { tokenState: '65536', status: ['Wrong PIN Entered, please try again with correct PIN'] },
+    // Flags of other tokens beside the one that counts: 0x4040D and 0x2040D.
+    { tokenState: '263181', status: ['Token locked'] },
+    { tokenState: '132109', status: ['Next failure will lock the token'] },
+    { tokenState: '1037', status: [] },
+  ])('opens for a token in the state $tokenState with $status', async ({ tokenState, status }) => {
+    await open({ tokenState });
+    await expectStatus(...status);
+  });
+
+  it('speaks the language that its address names, and shows what the PIN is for', async () => {
+    await open({ locale: 'de', infoMsg: 'Für die Signatur' });
+    expect(await textsOf('dt, dd')).toEqual([
+      'Information:',
+      'Für die Signatur',
+      'Tokenbezeichnung:',
+      'Work card',
+      'Hersteller:',
+      'Cards Inc.',
+    ]);
+  });
+});
