@@ -1,10 +1,4 @@
-import {
-  faCloud,
-  faDesktop,
-  faHardDrive,
-  faRepeat,
-  type IconDefinition,
-} from '@fortawesome/free-solid-svg-icons';
+import { faCloud, faDesktop, faRepeat, type IconDefinition } from '@fortawesome/free-solid-svg-icons';
 import { useContext, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { ContextPath } from '../../../common/context-path';
@@ -16,6 +10,7 @@ import { ToastContext } from '../../foundation/toast-context';
 import { HKWSpinner } from '../../foundation/widgets';
 import { Card, CardSizeTypes, Icon, Tooltip } from '../../kit';
 import { MemoryUsage } from './memory-usage';
+import { usbDrive } from './usb-drive';
 import './dashboard.css';
 
 const TIP_DELAY_S = 0.1;
@@ -90,6 +85,6 @@ function getIcon(icon: string): IconDefinition {
     case 'Desktop':
       return faDesktop;
     default:
-      return faHardDrive;
+      return usbDrive;
   }
 }

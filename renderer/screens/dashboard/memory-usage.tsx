@@ -3,7 +3,7 @@ import { useTranslation } from 'react-i18next';
 import type { PieLabelRenderProps } from 'recharts';
 import type { TokenDto } from '../../foundation/records/token-dto';
 import { DropdownSelect } from '../../foundation/widgets';
-import { Card, PieChart } from '../../kit';
+import { Card, CardSizeTypes, PieChart } from '../../kit';
 
 /** The memory of one hardware token as a chart; the user chooses among several. */
 export function MemoryUsage({ tokens }: { tokens: TokenDto[] }) {
@@ -17,9 +17,11 @@ export function MemoryUsage({ tokens }: { tokens: TokenDto[] }) {
     { name: 'Free', color: '#cccccc', value: free || 0 },
   ];
   return (
-    <Card>
-      <h2>{t('dashboard.mem-use-header')}</h2>
-      <p>{t('dashboard.mem-use-overview')}</p>
+    <Card size={CardSizeTypes.LARGE} className="dashboard-memory">
+      <div>
+        <h2>{t('dashboard.mem-use-header')}</h2>
+        <p>{t('dashboard.mem-use-overview')}</p>
+      </div>
       {tokens.length > 1 ? (
         <DropdownSelect
           className="dashboard-chooser"
@@ -43,15 +45,33 @@ export function MemoryUsage({ tokens }: { tokens: TokenDto[] }) {
   );
 }
 
-/** Name, size and unit, one under the other at the edge of the slice. */
+/** The chart widens the slice under the pointer by this much. */
+const RING = 10;
+const LINE_EM = 1.2;
+
+/** Name, size and unit, one under the other, outwards from the edge of the slice. */
 function SliceLabel({ cx, cy, midAngle = 0, outerRadius, name, value }: PieLabelRenderProps) {
   const angle = (-midAngle * Math.PI) / 180;
   const x = cx + outerRadius * Math.cos(angle);
   const y = cy + outerRadius * Math.sin(angle);
+  const isLeft = x < cx;
+  const isAbove = y < cy;
+  const lines = [name, value, 'bytes'];
   return (
-    <text x={x} y={y} fontSize={13} fill="#353535" textAnchor={x > cx ? 'start' : 'end'}>
-      {[name, value, 'bytes'].map((line, index) => (
-        <tspan key={line} x={x} dy={index === 0 ? 0 : '1.2em'}>
+    <text
+      x={x}
+      y={y}
+      fontSize={13}
+      fill="#353535"
+      textAnchor={isLeft ? 'end' : 'start'}
+      transform={`translate(${isLeft ? -RING : RING} ${isAbove ? -RING : RING})`}
+    >
+      {lines.map((line, index) => (
+        <tspan
+          key={line}
+          x={x}
+          dy={`${index === 0 ? (isAbove ? 1 - lines.length : 1) * LINE_EM : LINE_EM}em`}
+        >
           {line}
         </tspan>
       ))}

@@ -1,0 +1,284 @@
+import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import { UserType } from '../../../common/enums';
+import type { TokenRecord } from '../../../common/token';
+import { exampleCertificates, exampleTokens } from '../../../testbed/example-state';
+import { openScriptedWindow, type ScriptedWindow } from '../../../testbed/scripted-bridge';
+
+const [software, system, card] = exampleTokens as [TokenRecord, TokenRecord, TokenRecord];
+const unlocked = { ...software, loginUser: UserType.USER };
+const yubiKey = { ...card, id: 'YUBIKEY-0', keyStoreId: 'YUBIKEY' };
+
+let window: ScriptedWindow;
+let page: ScriptedWindow['page'];
+let answers: ScriptedWindow['answers'];
+
+beforeAll(async () => {
+  window = await openScriptedWindow();
+  ({ page } = window);
+  answers = { ...window.answers };
+});
+afterAll(() => window?.close());
+beforeEach(() => {
+  for (const name of Object.keys(window.answers)) delete window.answers[name];
+  Object.assign(window.answers, answers);
+});
+
+async function open(token: TokenRecord): Promise<void> {
+  window.answers.token = { tokens: [token] };
+  await page.goto(`${window.origin}/tokens/${token.keyStorePath}/${token.id}`);
+  await page.waitForSelector('.token-view');
+  window.requests.length = 0;
+}
+const soon = (check: () => Promise<void> | void) => vi.waitFor(check, { timeout: 5000, interval: 20 });
+const textsOf = (selector: string) =>
+  page.$$eval(selector, (elements) => elements.map((element) => element.textContent?.trim()));
+const expectTexts = (selector: string, ...texts: string[]) =>
+  soon(async () => expect(await textsOf(selector)).toEqual(texts));
+const press = (text: string, within = '') => page.locator(`${within} ::-p-text(${text})`).click();
+const expectToast = (text: string) => expectTexts('.toast', text);
+const asked = (name: string) => window.requests.filter((request) => request.name === name);
+
+const NAMES = '.cert-cn-text';
+const TOP_ENTRIES =
+  '.ant-dropdown-menu-root > [role=menuitem], .ant-dropdown-menu-root > * > [role=menuitem]';
+const openMenu = async () => {
+  await page.locator('.token-view-head button').click();
+  await page.waitForSelector('.ant-dropdown-menu');
+};
+const chooseInRow = async (name: string, action: string) => {
+  const row = await page.waitForSelector(`.tableRow ::-p-text(${name})`);
+  await row!.hover();
+  await page.locator('.tableRow:hover .kit-actions button').click();
+  await press(action, '.kit-menu');
+};
+
+describe('the page of a token', () => {
+  it.each([
+    {
+      name: 'the locked software key store',
+      token: software,
+      lock: ['Locked'],
+      entries: ['Login token', 'View info', 'PIN management'],
+    },
+    {
+      name: 'the unlocked software key store',
+      token: unlocked,
+      lock: ['Unlocked'],
+      entries: ['Logout token', 'Import certificate', 'Generate CSR', 'View info', 'PIN management'],
+    },
+    {
+      name: 'a new software key store',
+      token: { ...software, status: 'UNINITIALIZED' } as const,
+      lock: [],
+      entries: ['Initialize token'],
+    },
+    {
+      name: "the system's key store",
+      token: system,
+      lock: [],
+      entries: ['Import certificate', 'Generate CSR', 'View info'],
+    },
+    {
+      name: 'a locked card',
+      token: card,
+      lock: ['Locked'],
+      entries: ['Login token', 'View info', 'PIN management'],
+    },
+  ])('offers for $name: $entries', async ({ token, lock, entries }) => {
+    await open(token);
+    expect(await textsOf('h1')).toEqual([token.tokenInfo.label]);
+    expect(await textsOf('.token-lock')).toEqual(lock);
+    const own = exampleCertificates.filter(({ tokenId }) => tokenId === token.id);
+    expect((await textsOf(NAMES)).length).toBe(own.length);
+    await openMenu();
+    await expectTexts(TOP_ENTRIES, ...entries);
+  });
+
+  it('asks three times for the certificates, then shows none and stays quiet', async () => {
+    let failures = 2;
+    window.answers.certificate = () => {
+      if (failures-- > 0) throw new Error('The token is busy');
+      return { certificates: exampleCertificates };
+    };
+    await open(card);
+    await expectTexts(NAMES, 'Alice on card');
+
+    failures = 3;
+    await open(card);
+    await expectTexts(NAMES);
+    expect(await textsOf('.toast')).toEqual([]);
+  });
+});
+
+it.each([
+  { system: 'macOS', platform: 'MacIntel', banner: /may not be used/ },
+  { system: 'an old Windows', platform: 'Win32', banner: /cannot be used/ },
+])('post-quantum certificates on $system come with the warning $banner', async ({ platform, banner }) => {
+  const script = await page.evaluateOnNewDocument((name) => {
+    Object.defineProperty(Navigator.prototype, 'platform', { get: () => name });
+  }, platform);
+  window.answers.certificate = { certificates: [{ ...exampleCertificates[0]!, keyType: 'ML-DSA' }] };
+  window.answers['diagnostics/data'] = {
+    diagnosisInfo: { osName: 'Microsoft Windows 11 Pro', osBuildVersion: '10.0.22631.1' },
+  };
+  await open(software);
+  await page.removeScriptToEvaluateOnNewDocument(script.identifier);
+  await soon(async () => expect((await textsOf('.kit-banner'))[0]).toMatch(banner));
+});
+
+describe('login', () => {
+  it.each([
+    { name: 'a card as its user', token: card, userType: UserType.USER },
+    { name: 'a YubiKey as its security officer', token: yubiKey, userType: UserType.SO },
+  ])('unlocks $name, and logout locks it again', async ({ token, userType }) => {
+    await open(token);
+    const setUser = (loginUser: UserType) => async () => {
+      window.answers.token = { tokens: [{ ...token, loginUser }] };
+      await window.tell('TokenManager', { type: 'Token', event: 'Update', tokens: [] });
+      return {};
+    };
+    window.answers.login = setUser(userType);
+    window.answers.logout = setUser(UserType.UNKNOWN);
+
+    await openMenu();
+    await press('Login token');
+    await expectToast(
+      'Login tokenLogged into token. It will be logged out if there is no operation for 300 sec.',
+    );
+    await expectTexts('.token-lock', 'Unlocked');
+    expect(asked('login')[0]?.parameter).toEqual({ tokenId: token.id, userType, pin: '' });
+
+    await page.click('.toast button');
+    await openMenu();
+    await press('Logout token');
+    await expectToast('Logout tokenLogged out successfully');
+    await expectTexts('.token-lock', 'Locked');
+    expect(asked('logout')[0]?.parameter).toEqual({ tokenId: token.id, userType: UserType.USER });
+  });
+
+  it('that the user cancels leaves the token locked and says so', async () => {
+    await open(card);
+    window.answers.login = () => {
+      throw new Error('User canceled the login operation.');
+    };
+    await openMenu();
+    await press('Login token');
+    await expectToast('Login tokenUser canceled the login operation.');
+    await expectTexts('.token-lock', 'Locked');
+  });
+});
+
+describe('a certificate in the table', () => {
+  const rowActions = async (token: TokenRecord, name: string) => {
+    await open(token);
+    const row = await page.waitForSelector(`.tableRow ::-p-text(${name})`);
+    await row!.hover();
+    await page.locator('.tableRow:hover .kit-actions button').click();
+    await page.waitForSelector('.kit-menu');
+    return textsOf('.kit-menu > :not([hidden])');
+  };
+
+  it.each([
+    {
+      name: 'Alice Example',
+      token: unlocked,
+      actions: ['Details', 'Export', 'Delete', 'Generate signature'],
+    },
+    { name: 'Alice Example', token: software, actions: ['Details', 'Export', 'Delete'] },
+    { name: 'Halvern Example CA', token: unlocked, actions: ['Details', 'Export', 'Delete'] },
+  ])('$name, login $token.loginUser, offers $actions', async ({ name, token, actions }) => {
+    expect(await rowActions(token, name)).toEqual(actions);
+  });
+
+  it('is marked when it has expired', async () => {
+    await open(software);
+    await expectTexts('.tableRow:has([aria-label=Expired]) .cert-cn-text', 'Alice Example (old)');
+  });
+
+  it('shows every value of its names, and what only a login tells', async () => {
+    await open(unlocked);
+    await chooseInRow('Alice Example', 'Details');
+    await page.waitForSelector('.map-data');
+    const details = await textsOf('.map-data > div');
+    expect(details[0]).toBe(
+      'SubjectC="CH", O="Halvern Example", OU="Research", OU="Team & Co", CN="Alice Example"',
+    );
+    expect(details.slice(-3)).toEqual([
+      'Signature algorithmecdsa-with-SHA256 (1.2.840.10045.4.3.2)',
+      'Private keyYes',
+      'ExtractableYes',
+    ]);
+  });
+
+  it('goes from the table once it is deleted', async () => {
+    await open(unlocked);
+    const [first, ...others] = exampleCertificates;
+    window.answers.deleteCert = () => {
+      window.answers.certificate = { certificates: others };
+      return {};
+    };
+    await chooseInRow('Alice Example', 'Delete');
+    await page.locator('.hkw-modal-footer .kit-button-destructive').click();
+    await expectTexts(NAMES, 'Alice Example (old)', 'Halvern Example CA');
+    expect(asked('deleteCert')[0]?.parameter).toEqual({ certId: first!.id });
+  });
+});
+
+describe('while its page is open, a token', () => {
+  const path = () => page.evaluate(() => location.pathname);
+  const removed = (tokenLabel: string) => ({
+    type: 'Token',
+    event: 'RemovableTokens',
+    tokens: [
+      { tokenLabel: 'Some card', event: 'inserted' },
+      { tokenLabel, event: 'removed' },
+    ],
+  });
+  const update = { type: 'Token', event: 'Update', tokens: [] };
+
+  it('that is pulled out leads back to the dashboard, another one does not', async () => {
+    await open(card);
+    await window.tell('TokenManager', removed('Other card'));
+    await soon(() => expect(asked('certificate')).toHaveLength(1));
+    await page.waitForSelector('.token-view');
+    expect(await path()).toBe('/tokens/etoken/ETOKEN-0');
+    await window.tell('TokenManager', removed('Work card'));
+    await page.waitForSelector('.dashboard');
+    expect(await path()).toBe('/dashboard');
+  });
+
+  it('that changes loads anew and closes a dialog that holds nothing yet', async () => {
+    await open(unlocked);
+    await chooseInRow('Alice Example', 'Delete');
+    await page.waitForSelector('.hkw-modal');
+    await window.tell('TokenManager', update);
+    await soon(async () => expect(await page.$('.hkw-modal')).toBeNull());
+    await expectTexts(NAMES, 'Alice Example', 'Alice Example (old)', 'Halvern Example CA');
+  });
+
+  it('that changes or goes leaves the new management key in view until the user closes it', async () => {
+    await open(yubiKey);
+    window.answers['TokenCommand GetSupportedKeyAlgo'] = { data: ['AES256'] };
+    window.answers.resetpin = async () => {
+      await window.tell('TokenManager', update, removed('Work card'));
+      return { managementKey: '0badc0ffee' };
+    };
+    await openMenu();
+    await press('PIN management');
+    await press('Reset PIN', '.ant-dropdown-menu-submenu-popup');
+    await page.locator('.hkw-modal .dropdown-select button').click();
+    await press('AES256', '.dropdown-select-list');
+    await page.locator('#resetPIN').fill('12345678');
+    await page.locator('.hkw-modal-footer [type=submit]').click();
+
+    const showsKey = () =>
+      page.evaluate(() => document.querySelector('.hkw-modal')?.textContent?.includes('0badc0ffee'));
+    await soon(async () => expect(await showsKey()).toBe(true));
+    await window.tell('TokenManager', update);
+    await soon(() => expect(asked('token').length).toBeGreaterThan(2));
+    expect(await showsKey()).toBe(true);
+    expect(asked('certificate')).toEqual([]);
+    await press('Close', '.hkw-modal-footer');
+    await page.waitForSelector('.dashboard');
+  });
+});
