@@ -5,6 +5,7 @@ import type { UserInfo } from '../../common/user-info';
 import { Spinner } from '../kit';
 import { AppContext, type AppContextValue, ContextType } from './app-context';
 import { IPCClient } from './client/ipc-client';
+import { IPCException } from './client/ipc-exception';
 import { downloadFrom } from './download';
 import { windowHistory } from './history';
 import { i18n, switchLanguage } from './i18n';
@@ -60,7 +61,14 @@ export function AppProvider({ loadConfigOnly = false, onLoad, children }: AppPro
         // A later load may have been answered first.
         if (load === lastTokenLoad.current) setTokens(loaded);
       },
-      [ContextType.USERINFO]: async () => setUserInfos(await client.getUserInfos()),
+      [ContextType.USERINFO]: async () => {
+        try {
+          setUserInfos(await client.getUserInfos());
+        } catch (error) {
+          // A program without sign-in has no users; that is no failure to report.
+          if (!(error instanceof IPCException) || error.what !== 'Unknown Command') throw error;
+        }
+      },
     };
 
     const loadContexts = async (type = ContextType.ALL) => {
