@@ -259,6 +259,20 @@ describe('extensions', () => {
     expect(await only('2.5.29.19', new asn1js.Sequence())).toMatchObject(constraints);
   });
 
+  it('reads a number of megabytes within a second', async () => {
+    const number = new asn1js.Integer({ valueHex: new Uint8Array(5_000_000).fill(0x7f) });
+    const { certificate } = await issue({
+      subject: [['CN', 'Alice']],
+      extensions: [
+        extension('2.5.29.20', number),
+        extension('2.5.29.19', new asn1js.Sequence({ value: [number] })),
+      ],
+    });
+    const start = process.cpuUsage();
+    expect(Certificate.convert(certificate).extensions).toHaveLength(2);
+    expect(process.cpuUsage(start).user).toBeLessThan(1_000_000);
+  });
+
   it('fails the certificate when a value is not what its OID asks for', async () => {
     await expect(only('2.5.29.17', new asn1js.Integer({ value: 1 }))).rejects.toThrow(/AltName/);
   });

@@ -26,6 +26,7 @@ export interface ChainCheck {
 
 const TRUSTED: ChainCheck = { success: true, warning: '', error: '' };
 const EXPIRED_WARNING = 'Expired signer certificate';
+const CODE_PURPOSES = ['id-kp-codeSigning', 'anyExtendedKeyUsage'];
 const REVOKED = 'Signer certificate has been revoked';
 
 const refused = (error: string): ChainCheck => ({ success: false, warning: '', error });
@@ -38,6 +39,9 @@ export async function verifyCaChain(
   certificates: readonly Certificate[],
   timestamp: TimestampInfo | undefined,
 ): Promise<void> {
+  if (!maySignCode(signer)) {
+    throw new Error(`The certificate of ${signer.getSubjectStr()} is not for signing code`);
+  }
   const check = await verifySignerCaChain(signer, intermediates(certificates), timestamp?.timestamp);
   if (check.success) return;
   if (check.warning !== EXPIRED_WARNING) {
@@ -50,6 +54,15 @@ export async function verifyCaChain(
   if (!(signedAt > Date.parse(signer.notBefore) && signedAt < Date.parse(signer.notAfter))) {
     throw new Error('TST timestamp is not valid');
   }
+}
+
+/**
+ * A certificate that states purposes serves no others (RFC 5280, 4.2.1.12). Otherwise every web server's
+ * certificate could sign scripts, and every signed mail that quotes a stranger would be one.
+ */
+function maySignCode(signer: Certificate): boolean {
+  const purposes = signer.getExtendedKeyUsage();
+  return purposes === '' || purposes.split(',').some((purpose) => CODE_PURPOSES.includes(purpose));
 }
 
 export function verifyTsaCaChain(

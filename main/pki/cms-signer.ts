@@ -54,7 +54,7 @@ export async function verifySignerInfo(
   signer: Certificate,
   stamped?: ArrayBuffer,
 ): Promise<boolean> {
-  assertContentType(signedData, signerInfo);
+  assertSignedAsContent(signedData, signerInfo);
   const certificate = pkijs.Certificate.fromBER(Misc.base64ToUint8Array(signer.pem));
   // Given all certificates, the toolkit would pick a signer by rules of its own, and maybe another one.
   const sid = new pkijs.IssuerAndSerialNumber({
@@ -79,12 +79,41 @@ export async function verifySignerInfo(
  * The signed content type must be that of the content (RFC 5652, 11.1). Otherwise what was signed as a time
  * stamp, with bytes of a stranger's choice in it, could be passed off as a script.
  */
-function assertContentType({ encapContentInfo }: pkijs.SignedData, { signedAttrs }: pkijs.SignerInfo): void {
-  if (!signedAttrs) return;
+function assertSignedAsContent(
+  { encapContentInfo }: pkijs.SignedData,
+  { signedAttrs }: pkijs.SignerInfo,
+): void {
+  if (!signedAttrs) {
+    assertPlainContent(encapContentInfo);
+    return;
+  }
   const attribute = signedAttrs.attributes.find(({ type }) => type === ID_CONTENT_TYPE);
   const [contentType] = (attribute?.values ?? []) as asn1js.BaseBlock[];
   const matches =
     contentType instanceof asn1js.ObjectIdentifier &&
     contentType.getValue() === encapContentInfo.eContentType;
   if (!matches) throw new Error('The signed content type is not that of the content');
+}
+
+/**
+ * Without attributes the signature covers the bytes of the content alone. So does the one on a certificate, and
+ * the attributes of any message are signed in the same way: both could be passed off as the content, with bytes
+ * of a stranger's choice in them.
+ */
+function assertPlainContent({ eContentType, eContent }: pkijs.EncapsulatedContentInfo): void {
+  // RFC 5652, 5.3: every other type needs attributes.
+  if (eContentType !== pkijs.ContentInfo.DATA) throw new Error('The content type is not signed');
+  if (eContent && isStructure(new Uint8Array(eContent.getValue()))) {
+    throw new Error('The content was not signed as a message');
+  }
+}
+
+/** Whether one DER SEQUENCE or SET fills the bytes. Not decoded: a large one would exceed the limits of that. */
+function isStructure(bytes: Uint8Array): boolean {
+  const [tag, size = 0] = bytes;
+  if (tag !== 0x30 && tag !== 0x31) return false;
+  if (size < 0x80) return bytes.length === 2 + size;
+  const start = 2 + (size & 0x7f);
+  const length = bytes.subarray(2, start).reduce((sum, byte) => 256 * sum + byte, 0);
+  return bytes.length === start + length;
 }

@@ -5,7 +5,6 @@ import { Misc } from '../core/misc';
 import type { Certificate } from './certificate';
 import { extractCertificates, extractSignerCert, verifySignerInfo } from './cms-signer';
 import { parseSignedData } from './cms-structures';
-import type { ExtendedKeyUsage } from './extensions';
 
 /** Time stamps of signatures (RFC 3161, appendix A). */
 
@@ -53,14 +52,9 @@ async function readToken(token: unknown, signature: ArrayBuffer): Promise<Timest
   if (!(await verifySignerInfo(signedData, signerInfo, signerCert, signature))) {
     throw new Error('CMS timestamp signature verification failed');
   }
-  if (!isTimeStampingCertificate(signerCert)) {
+  // RFC 3161 demands the purpose. Without it anybody with a certificate could date a signature back.
+  if (!signerCert.getExtendedKeyUsage().split(',').includes('id-kp-timeStamping')) {
     throw new Error(`The certificate of ${signerCert.getSubjectStr()} is not for time stamping`);
   }
   return { timestamp: pkijs.TSTInfo.fromBER(eContent.getValue()).genTime, signerCert, certs };
-}
-
-/** RFC 3161 demands the purpose. Without it anybody with a certificate could date a signature back. */
-function isTimeStampingCertificate({ extensions }: Certificate): boolean {
-  const usage = extensions.find(({ name }) => name === 'ExtendedKeyUsage') as ExtendedKeyUsage | undefined;
-  return usage?.keyPurposes.includes('id-kp-timeStamping') ?? false;
 }

@@ -167,6 +167,34 @@ describe('a signed message', () => {
   });
 
   it.each([
+    {
+      name: 'the attributes of another message',
+      forge: async () => {
+        const { signerInfos } = CMS.parseCms(Buffer.from(toBase64(await signed([signer])), 'base64'));
+        const { signedAttrs, signatureAlgorithm, signature } = signerInfos[0]!;
+        return { by: signer, content: signedAttrs!.encodedValue, signatureAlgorithm, signature };
+      },
+    },
+    {
+      name: 'a certificate that the signer issued',
+      forge: async () => {
+        const { tbsView, signatureAlgorithm, signatureValue } = signer.certificate;
+        const signature = new asn1js.OctetString({ valueHex: signatureValue.valueBlock.valueHex });
+        return { by: authority, content: new Uint8Array(tbsView).buffer, signatureAlgorithm, signature };
+      },
+    },
+  ])('is not made from a true signature on $name', async ({ forge }) => {
+    const { by, content, signatureAlgorithm, signature } = await forge();
+    const forged = await sign(new Uint8Array(content), [by], [by.certificate]);
+    const { version, sid, digestAlgorithm } = forged.signerInfos[0]!;
+    forged.signerInfos = [
+      new pkijs.SignerInfo({ version, sid, digestAlgorithm, signatureAlgorithm, signature }),
+    ];
+    expect(await CMS.verify(toBase64(forged), false)).toEqual(REFUSED);
+    await expect(CMS.verifySignature(forged, 0)).rejects.toThrow('was not signed as a message');
+  });
+
+  it.each([
     { name: 'cut off', change: (text: string) => text.slice(0, 400), error: /Invalid ASN.1/ },
     { name: 'no base64', change: () => '%', error: /base64/ },
     { name: 'empty', change: () => '', error: /Invalid ASN.1/ },
@@ -237,6 +265,21 @@ describe('trust in the signer', () => {
       expect(await CMS.verify(text)).toEqual({ success: true, error: '', content: SCRIPT });
     });
 
+    it('is given to a certificate for signing code', async () => {
+      const coder = await issued('Coder', { purposes: ['1.3.6.1.5.5.7.3.3'] });
+      expect((await CMS.verify(toBase64(await message(coder)))).success).toBe(true);
+    });
+
+    it('is asked for a few signers, however many a message has', async () => {
+      const run = vi
+        .spyOn(shellExec, 'runCmd')
+        .mockResolvedValue({ success: false, stdout: '', error: 'CSSMERR_TP_NOT_TRUSTED' });
+      const signedData = await message(signer);
+      signedData.signerInfos = Array(500).fill(signedData.signerInfos[0]);
+      expect(await CMS.verify(toBase64(signedData))).toEqual(REFUSED);
+      expect(run.mock.calls.length).toBeLessThan(50);
+    });
+
     it('is given to an expired certificate that signed while it was valid', async () => {
       expect((await CMS.verify(toBase64(await message(expiredSigner, days(-20))))).success).toBe(true);
     });
@@ -246,6 +289,11 @@ describe('trust in the signer', () => {
         name: 'anybody',
         by: () => issue({ subject: [['CN', 'Signer']] }),
         error: /signer cert CA chain, err=.*NOT_TRUSTED/,
+      },
+      {
+        name: 'a web server',
+        by: () => issued('www', { purposes: ['1.3.6.1.5.5.7.3.1'] }),
+        error: /not for signing code/,
       },
       { name: 'an expired signer without a time stamp', by: () => expiredSigner, error: /no TST info found/ },
       {

@@ -13,6 +13,9 @@ import { extractCmsFromPs1 } from './script-signature';
 
 const logger = Logger.getLogger('CMS');
 
+/** Each signer can cost several commands of the operating system, and real messages have one or two. */
+const MAX_SIGNERS = 10;
+
 export interface VerificationResult {
   success: boolean;
   error: string;
@@ -111,7 +114,7 @@ async function verifyAnySigner(
   certificates: readonly Certificate[],
   verifyChain: boolean,
 ): Promise<void> {
-  for (const [index, signerInfo] of signedData.signerInfos.entries()) {
+  for (const [index, signerInfo] of signedData.signerInfos.slice(0, MAX_SIGNERS).entries()) {
     try {
       const signer = extractSignerCert(signerInfo, certificates);
       if (!signer) continue;

@@ -158,7 +158,10 @@ export class BasicConstraints extends named('BasicConstraints') {
 }
 
 function toNumber(value: number | asn1js.Integer | undefined): number | undefined {
-  return value instanceof asn1js.Integer ? Number(value.toBigInt()) : value;
+  if (!(value instanceof asn1js.Integer)) return value;
+  const { isHexOnly, valueDec, valueHexView } = value.valueBlock;
+  // The toolkit's own conversion takes many seconds for a number of some megabytes.
+  return isHexOnly ? Number(`0x${Misc.uint8ArrayToHexString(valueHexView)}`) : valueDec;
 }
 
 export class cRLNumber extends named('cRLNumber') {
@@ -167,7 +170,7 @@ export class cRLNumber extends named('cRLNumber') {
   override set(extension: pkijs.Extension): void {
     super.set(extension);
     const { result } = asn1js.fromBER(contentOf(extension));
-    if (result instanceof asn1js.Integer) this.cRLNumber = Number(result.toBigInt());
+    if (result instanceof asn1js.Integer) this.cRLNumber = toNumber(result) ?? 0;
   }
 }
 

@@ -2,6 +2,7 @@ import type * as asn1js from 'asn1js';
 import type * as pkijs from 'pkijs';
 import { SDNOidNameMap } from '../../common/name-attributes';
 import { Logger } from '../core/logger';
+import { Misc } from '../core/misc';
 
 /** Distinguished names and the character strings in them. */
 
@@ -9,12 +10,16 @@ const logger = Logger.getLogger('PKIUtils');
 
 const NOT_PRINTABLE = /[^A-Za-z0-9 '()+,\-./:=?]/gu;
 
-/** The bits without the unused ones, in groups of four; a shorter last group counts as a number of its own. */
+/** The bits without the unused ones, four to a digit; a shorter last group counts as a number of its own. */
 export function bitStringToHex(bitString: asn1js.BitString): string {
   const { valueHexView, unusedBits } = bitString.valueBlock;
-  const bits = Array.from(valueHexView, (byte) => byte.toString(2).padStart(8, '0')).join('');
-  const groups = bits.slice(0, bits.length - unusedBits).match(/.{1,4}/g) ?? [];
-  return groups.map((group) => Number.parseInt(group, 2).toString(16).toUpperCase()).join('');
+  const usedBits = 8 * valueHexView.length - unusedBits;
+  const digits = Misc.uint8ArrayToHexString(valueHexView)
+    .toUpperCase()
+    .slice(0, Math.ceil(usedBits / 4));
+  const lastBits = usedBits % 4;
+  if (lastBits === 0) return digits;
+  return digits.slice(0, -1) + (Number.parseInt(digits.slice(-1), 16) >> (4 - lastBits));
 }
 
 /**

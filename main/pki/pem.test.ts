@@ -61,6 +61,8 @@ describe('texts of names', () => {
   it.each([
     { bytes: [0xa5, 0xc0], unusedBits: 6, hex: 'A53' },
     { bytes: [0x0f], unusedBits: 0, hex: '0F' },
+    { bytes: [0xc0], unusedBits: 6, hex: '3' },
+    { bytes: [0xab, 0xc0], unusedBits: 4, hex: 'ABC' },
     { bytes: [], unusedBits: 0, hex: '' },
   ])('writes a bit string as "$hex"', ({ bytes, unusedBits, hex }) => {
     const bitString = new asn1js.BitString({ valueHex: Uint8Array.from(bytes), unusedBits });

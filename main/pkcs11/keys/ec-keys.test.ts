@@ -52,6 +52,13 @@ it('writes a private scalar in full length although the token dropped its leadin
   expect(createPrivateKey({ key: der, type: 'pkcs8', format: 'der' }).asymmetricKeyType).toBe('ec');
 });
 
+it('keeps a point on a curve whose size it does not know', () => {
+  const [x, y] = [Buffer.alloc(48, 1), Buffer.alloc(48, 2)].map((number) => number.toString('base64'));
+  const key = ECPublicKey.create({ crv: 'brainpoolP384r1', x: x!, y: y! });
+  expect(key.getKeySize()).toBe(0);
+  expect(key.value()).toBe(`04${'01'.repeat(48)}${'02'.repeat(48)}`);
+});
+
 it('refuses to export a key on a curve that the program does not use', () => {
   const key = ECPrivateKey.fromP11Attribute({ paramsECDSA: bytes('06052b8104000a'), value: bytes('07') });
   expect(key.crv).toBe('K-256');
@@ -65,6 +72,8 @@ it.each([
   { name: 'an element that is no OCTET STRING', raw: '034104', size: 0 },
   { name: 'a point shorter than its length says', raw: `04410401`, size: 0 },
   { name: 'an empty OCTET STRING', raw: '0400', size: 0 },
+  { name: 'a bare point', raw: `0420${'11'.repeat(31)}${'22'.repeat(32)}`, size: 0 },
+  { name: 'a compressed point', raw: `042102${'11'.repeat(32)}`, size: 0 },
 ])('takes $size-byte coordinates from $name', ({ raw, size }) => {
   const point = ECPoint.createFromRaw(bytes(raw));
   expect([point.x, point.y]).toEqual(['11'.repeat(size), '22'.repeat(size)]);

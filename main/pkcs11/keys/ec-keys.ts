@@ -75,10 +75,10 @@ export class ECPublicKey extends Key {
     return `04${this.fullLength(this.x)}${this.fullLength(this.y)}`;
   }
 
-  /** Tokens may drop leading zero bytes, encodings must have them. */
+  /** Tokens may drop leading zero bytes, encodings must have them. A curve of unknown size changes nothing. */
   protected fullLength(number: string): string {
     const digits = 2 * Math.ceil(this.getKeySize() / 8);
-    return number.padStart(digits, '0').slice(-Math.max(digits, 1));
+    return number.padStart(digits, '0').slice(-digits);
   }
 }
 

@@ -1,3 +1,5 @@
+const UNCOMPRESSED = 0x04;
+
 /** A point of an elliptic curve by its affine coordinates, in hex. */
 export class ECPoint {
   x = '';
@@ -18,7 +20,7 @@ export class ECPoint {
   /** From CKA_EC_POINT: a DER OCTET STRING with the uncompressed point. Anything else gives an empty point. */
   static createFromRaw(buffer: Uint8Array | undefined): ECPoint {
     const point = octetStringContent(buffer);
-    if (!point) return new ECPoint();
+    if (point?.[0] !== UNCOMPRESSED) return new ECPoint();
     const size = (point.length - 1) / 2;
     return ECPoint.createFromKey({ x: point.subarray(1, 1 + size), y: point.subarray(1 + size) });
   }
@@ -57,5 +59,5 @@ function octetStringContent(der: Uint8Array | undefined): Uint8Array | undefined
   const length =
     lengthBytes === 0 ? der[1] : der.subarray(2, start).reduce((sum, byte) => sum * 256 + byte, 0);
   // Some tokens give the bare point, which begins with the same byte as an OCTET STRING.
-  return length > 0 && der.length >= start + length ? der.subarray(start, start + length) : undefined;
+  return der.length === start + length ? der.subarray(start) : undefined;
 }
