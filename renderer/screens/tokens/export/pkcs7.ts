@@ -16,12 +16,12 @@ export class PKCS7 {
         new asn1js.Integer({ value: 1 }),
         new asn1js.Set(),
         new asn1js.Sequence({ value: [new asn1js.ObjectIdentifier({ value: DATA })] }),
-        tagged(certs.map(readCertificate)),
+        certificateSet(certs),
         new asn1js.Set(),
       ],
     });
     const message = new asn1js.Sequence({
-      value: [new asn1js.ObjectIdentifier({ value: SIGNED_DATA }), tagged([content])],
+      value: [new asn1js.ObjectIdentifier({ value: SIGNED_DATA }), tagged(content)],
     });
     return Misc.arrayBufferToBase64(message.toBER());
   }
@@ -31,15 +31,22 @@ export class PKCS7 {
   }
 }
 
-const tagged = (value: asn1js.IBerConvertible[]) =>
-  new asn1js.Constructed({ idBlock: { tagClass: 3, tagNumber: 0 }, value: value as asn1js.BaseBlock[] });
+const tagged = (value: asn1js.BaseBlock) =>
+  new asn1js.Constructed({ idBlock: { tagClass: 3, tagNumber: 0 }, value: [value] });
 
-/** Its bytes stay as they are: encoded anew, they could differ from what was signed. */
-function readCertificate(text: string): asn1js.RawData {
+/** The bytes of each certificate stay as they are: encoded anew, they could differ from what was signed. */
+function certificateSet(certs: readonly string[]): asn1js.BaseBlock {
+  const valueHex = Uint8Array.from(certs.flatMap((text) => [...readCertificate(text)]));
+  const set = new asn1js.Primitive({ idBlock: { tagClass: 3, tagNumber: 0 }, valueHex });
+  set.idBlock.isConstructed = true;
+  return set;
+}
+
+function readCertificate(text: string): Uint8Array {
   const der = PKIUtils.b642ary(PKIUtils.removeHeader(text));
   const { offset, result } = asn1js.fromBER(der);
   // A byte behind the certificate would damage the bundle around it.
   if (offset !== der.length) throw new Error(result.error || 'This is not a certificate');
   new Certificate({ schema: result });
-  return new asn1js.RawData({ data: der });
+  return der;
 }
