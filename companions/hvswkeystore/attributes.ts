@@ -19,7 +19,7 @@ export function bool(value: boolean): Buffer {
   return Buffer.of(value ? 1 : 0);
 }
 
-export function parseUlong(value: Buffer): number {
+function parseUlong(value: Buffer): number {
   if (value.length !== ULONG_SIZE) throw new Refusal(CKR.ATTRIBUTE_VALUE_INVALID);
   return Number(value.readBigUInt64LE());
 }

@@ -49,6 +49,9 @@ export function readBackup(
   };
   const folder = join(target, isPlainName(name) ? name : randomUUID());
   const token = new TokenFolder(folder);
+  mkdirSync(target, { recursive: true, mode: 0o700 });
+  // Fails when the token is there: it must neither be mixed with the backup nor go when that is refused.
+  mkdirSync(folder, { mode: 0o700 });
   try {
     for (const [file, text] of Object.entries(files)) {
       // A file made by somebody else must not write outside its folder.

@@ -126,6 +126,42 @@ it('loses no finished object when a process is killed while it writes', async ()
   rmSync(tokens, { recursive: true });
 });
 
+/** Runs in a process of its own, with a session on the first token. */
+const runScript = (script: string, shell = 'exec "$@"') => {
+  const start = `
+    const library = require(process.argv[1]).createCryptoki('store');
+    library.C_Initialize();
+    const session = library.C_OpenSession(library.C_GetSlotList(true)[0], 6);`;
+  const command = [process.execPath, '-e', start + script, join(libs, 'hvswkeystore.cjs')];
+  return once(spawn('sh', ['-c', shell, 'sh', ...command], { stdio: 'ignore' }), 'close');
+};
+
+it('keeps the old object when the system takes only a part of the new one', async () => {
+  const library = load(tokens);
+  const { session } = makeToken(library);
+  const object = session.create({ ...data, token: true, private: false, value: Buffer.from('old') });
+  const change = `
+    library.C_FindObjectsInit(session, [{ type: 0x10, value: Buffer.from('test') }]);
+    const [object] = library.C_FindObjects(session, 1);
+    library.C_SetAttributeValue(session, object, [{ type: 0x11, value: Buffer.alloc(50000) }]);`;
+  await runScript(change, 'ulimit -f 16; exec "$@"');
+  expect(object.getAttribute('value').toString()).toBe('old');
+  await runScript(change);
+  expect(object.getAttribute('value')).toHaveLength(50000);
+  rmSync(tokens, { recursive: true });
+});
+
+it('counts every wrong PIN when several processes try at once', async () => {
+  const library = load(tokens);
+  const { slot } = makeToken(library);
+  const startAt = Date.now() + 1500;
+  const guess = `while (Date.now() < ${startAt}); library.C_Login(session, 1, 'wrong');`;
+  await Promise.all(Array.from({ length: 9 }, () => runScript(guess)));
+  const onlyOneTryLeft = 0x30000;
+  expect(library.C_GetTokenInfo(slot).flags & 0x70000).toBe(onlyOneTryLeft);
+  rmSync(tokens, { recursive: true });
+});
+
 it('saves, deletes and restores a token with its serial number, PINs and objects', () => {
   const library = load(tokens);
   const { slot, session } = makeToken(library, 'Halvern Vaultline');
@@ -153,6 +189,9 @@ it('saves, deletes and restores a token with its serial number, PINs and objects
   );
   expect(readdirSync(outdir)).toEqual([]);
   expect(restore(...pins, '--bkpswd=password')).toEqual({ status: 0, stderr: '' });
+  expect(readdirSync(outdir)).toHaveLength(1);
+  // What lies there already is neither overwritten nor lost when the backup is refused.
+  expect(restore(`--so-pin=${SO_PIN}`, '--pin=wrong', '--bkpswd=password').stderr).toContain('EEXIST');
   expect(readdirSync(outdir)).toHaveLength(1);
   cpSync(outdir, tokens, { recursive: true });
 

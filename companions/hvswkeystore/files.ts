@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { closeSync, fsyncSync, openSync, readFileSync, renameSync, rmSync, writeSync } from 'node:fs';
+import { closeSync, fsyncSync, openSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 
 /** Endings of files that were never finished. Nobody reads them. */
@@ -27,7 +27,8 @@ export function writeWhole(path: string, text: string, { durable = true } = {}):
   const file = openSync(unfinished, 'wx', 0o600);
   try {
     try {
-      writeSync(file, text);
+      // `writeSync` may stop halfway on a full disk and report no error.
+      writeFileSync(file, text);
       if (durable) fsyncSync(file);
     } finally {
       closeSync(file);

@@ -132,10 +132,7 @@ export class Slots {
     const ownPin = settings.loginRequired ? undefined : readOwnPin(settings.folder);
     const initial =
       token ?? (ownPin === undefined ? undefined : { label: description, soPin: ownPin, pin: ownPin });
-    if (initial && !folder.readHeader()) {
-      folder.initialize(initial.soPin, initial.label, token?.serial);
-      folder.setPin('user', initial.pin, folder.unlock('so', initial.soPin));
-    }
+    if (initial && !folder.readHeader()) folder.initialize(initial.soPin, initial.label, initial);
     return this.slotAt(path, ownPin);
   }
 }
@@ -143,7 +140,7 @@ export class Slots {
 const fixedPath = (folder: string, index: number) => join(folder, `slot-${index}`);
 
 function describeTries(folder: TokenFolder, role: Role): number {
-  const { failed } = folder.readPinState(role);
+  const failed = folder.countFailed(role);
   const { countLow, finalTry, locked } = PIN_FLAGS[role];
   const left = folder.readRules().maxtry - failed;
   if (left <= 0) return countLow | locked;

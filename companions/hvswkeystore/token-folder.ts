@@ -1,5 +1,5 @@
 import { createHash, randomBytes, timingSafeEqual } from 'node:crypto';
-import { mkdirSync, readdirSync, rmSync } from 'node:fs';
+import { appendFileSync, mkdirSync, readdirSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { CKR } from '../../platform/cryptoki/constants';
 import { isMissing, readJson, writeWhole } from './files';
@@ -18,7 +18,9 @@ import { KEY_SIZE, newStretching, type Stretching, seal, stretch, unseal } from 
  *   <content>/user.json      p = 1) gives the key that seals the token's key in `wrapped`, at the place
  *                            "<serial>/so" or "<serial>/user". Both PINs open the same key of 32 bytes.
  *                            `earlier` holds digests of earlier PINs, for the rule against using them again.
- *   <content>/so.state.json  {failed, lastSetup, lastLogin}: wrong attempts since the last right one, and times.
+ *   <content>/so.failed      One byte for each wrong PIN since the last right one.
+ *   <content>/user.failed
+ *   <content>/so.state.json  {lastSetup, lastLogin}: when the PIN was set and last used.
  *   <content>/user.state.json
  *   <content>/rules.json     The PIN rules; without the file the default ones hold.
  *   <content>/<name>.object.json
@@ -28,7 +30,7 @@ import { KEY_SIZE, newStretching, type Stretching, seal, stretch, unseal } from 
  *                            place "<serial>/<name>". Names sort in the order of creation.
  *
  * Sealed means: 12 bytes nonce, AES-256-GCM cipher text, 16 bytes tag, in base64, with the place as associated
- * data. All files are replaced whole (written to "*.tmp", then renamed). Keys are always private objects, so
+ * data. All JSON files are replaced whole (written to "*.tmp", then renamed). Keys are always private objects, so
  * nothing here signs or decrypts without a PIN. Public objects are protected against damage, not against someone
  * who can write this folder: no trust rests on a certificate because it lies here.
  */
@@ -49,8 +51,7 @@ interface PinFile extends Stretching {
   earlier: (Stretching & { digest: string })[];
 }
 
-export interface PinState {
-  failed: number;
+interface PinTimes {
   lastSetup: string;
   lastLogin: string;
 }
@@ -58,6 +59,16 @@ export interface PinState {
 const HEADER = 'token.json';
 const PIN_COST = 2 ** 14;
 const digestOf = (key: Buffer) => createHash('sha256').update(key).digest();
+
+/** A damaged file counts as absent: it must not take down the other tokens, nor the rest of its own. */
+function readSound<T>(path: string): T | undefined {
+  try {
+    return readJson<T>(path);
+  } catch (error) {
+    if (error instanceof SyntaxError) return undefined;
+    throw error;
+  }
+}
 
 /** One token on the disk. */
 export class TokenFolder {
@@ -81,14 +92,8 @@ export class TokenFolder {
   }
 
   readHeader(): TokenHeader | undefined {
-    try {
-      const header = readJson<TokenHeader>(join(this.path, HEADER));
-      return header?.format === 1 ? header : undefined;
-    } catch (error) {
-      // One damaged token must not hide the others.
-      if (error instanceof SyntaxError) return undefined;
-      throw error;
-    }
+    const header = readSound<TokenHeader>(join(this.path, HEADER));
+    return header?.format === 1 ? header : undefined;
   }
 
   /** The header of a token that must be there. */
@@ -99,7 +104,7 @@ export class TokenFolder {
   }
 
   /** Makes an empty token here. One that was here keeps its serial number and loses everything else. */
-  initialize(soPin: string, label: string, serial?: string): void {
+  initialize(soPin: string, label: string, { serial, pin }: { serial?: string; pin?: string } = {}): void {
     assertPinAllowed(soPin, defaultRules);
     const old = this.readHeader();
     const content = randomBytes(8).toString('hex');
@@ -111,7 +116,9 @@ export class TokenFolder {
       content,
     };
     mkdirSync(join(this.path, content), { recursive: true, mode: 0o700 });
-    this.writePin(header, 'so', soPin, randomBytes(KEY_SIZE));
+    const key = randomBytes(KEY_SIZE);
+    this.writePin(header, 'so', soPin, key);
+    if (pin !== undefined) this.writePin(header, 'user', pin, key);
     writeWhole(join(this.path, HEADER), JSON.stringify(header));
     for (const name of readdirSync(this.path)) {
       if (name !== HEADER && name !== content)
@@ -138,13 +145,12 @@ export class TokenFolder {
     const { header } = this;
     const file = this.readPin(header, role);
     if (!file) throw new Refusal(CKR.USER_PIN_NOT_INITIALIZED);
-    const state = this.readPinState(role);
-    if (state.failed >= this.readRules().maxtry) throw new Refusal(CKR.PIN_LOCKED);
-    // Counted before the check, so that ending the process in between gains no attempt.
-    this.writePinState(header, role, { ...state, failed: state.failed + 1 });
+    // Counted before the check, so that neither a process that ends in between nor several at once gain attempts.
+    appendFileSync(this.contentPath(header, `${role}.failed`), '.', { mode: 0o600 });
+    if (this.countFailed(role) > this.readRules().maxtry) throw new Refusal(CKR.PIN_LOCKED);
     const key = unseal(stretch(pin, file), `${header.serial}/${role}`, Buffer.from(file.wrapped, 'base64'));
     if (!key) throw new Refusal(CKR.PIN_INCORRECT);
-    this.writePinState(header, role, { ...state, failed: 0, lastLogin: new Date().toISOString() });
+    this.writePinTimes(header, role, { ...this.readPinTimes(role), lastLogin: new Date().toISOString() });
     return key;
   }
 
@@ -154,13 +160,19 @@ export class TokenFolder {
     this.writePin(this.header, role, pin, key);
   }
 
-  readPinState(role: Role): PinState {
+  /** Wrong PINs since the last right one. */
+  countFailed(role: Role): number {
+    const path = this.contentPath(this.header, `${role}.failed`);
+    return statSync(path, { throwIfNoEntry: false })?.size ?? 0;
+  }
+
+  readPinTimes(role: Role): PinTimes {
     const path = this.contentPath(this.header, `${role}.state.json`);
-    return readJson<PinState>(path) ?? { failed: 0, lastSetup: '', lastLogin: '' };
+    return { lastSetup: '', lastLogin: '', ...readSound<PinTimes>(path) };
   }
 
   readRules(): PinRules {
-    return { ...defaultRules, ...readJson<PinRules>(this.contentPath(this.header, 'rules.json')) };
+    return { ...defaultRules, ...readSound<PinRules>(this.contentPath(this.header, 'rules.json')) };
   }
 
   writeRules(rules: PinRules): void {
@@ -172,11 +184,11 @@ export class TokenFolder {
   }
 
   private readPin(header: TokenHeader, role: Role): PinFile | undefined {
-    return readJson<PinFile>(this.contentPath(header, `${role}.json`));
+    return readSound<PinFile>(this.contentPath(header, `${role}.json`));
   }
 
   private writePin(header: TokenHeader, role: Role, pin: string, key: Buffer): void {
-    const { histry } = { ...defaultRules, ...readJson<PinRules>(this.contentPath(header, 'rules.json')) };
+    const { histry } = { ...defaultRules, ...readSound<PinRules>(this.contentPath(header, 'rules.json')) };
     const earlier = this.readPin(header, role)?.earlier ?? [];
     for (const each of earlier.slice(0, histry)) {
       if (timingSafeEqual(digestOf(stretch(pin, each)), Buffer.from(each.digest, 'base64'))) {
@@ -190,10 +202,13 @@ export class TokenFolder {
     const wrapped = seal(stretch(pin, stretching), `${header.serial}/${role}`, key).toString('base64');
     const file: PinFile = { ...stretching, wrapped, earlier: [...current, ...earlier].slice(0, histry) };
     writeWhole(this.contentPath(header, `${role}.json`), JSON.stringify(file));
-    this.writePinState(header, role, { failed: 0, lastSetup: new Date().toISOString(), lastLogin: '' });
+    this.writePinTimes(header, role, { lastSetup: new Date().toISOString(), lastLogin: '' });
   }
 
-  private writePinState(header: TokenHeader, role: Role, state: PinState): void {
-    writeWhole(this.contentPath(header, `${role}.state.json`), JSON.stringify(state), { durable: false });
+  /** After a right PIN or a new one: both forget the wrong ones. */
+  private writePinTimes(header: TokenHeader, role: Role, times: PinTimes): void {
+    // First, or right PINs would count as wrong while the disk is full.
+    rmSync(this.contentPath(header, `${role}.failed`), { force: true });
+    writeWhole(this.contentPath(header, `${role}.state.json`), JSON.stringify(times), { durable: false });
   }
 }

@@ -1,5 +1,5 @@
 import { existsSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { expect, it } from 'vitest';
 import { CKC, CKF, CKR, CKU, ObjectClass } from '../../platform/cryptoki/constants';
 import type { Session } from '../../platform/cryptoki/session';
@@ -121,6 +121,21 @@ it('locks a PIN after too many wrong ones, across processes, until the security 
   session.logout();
   session.login('another');
   expect(flags()).toBe(0);
+});
+
+it('opens a token whose records of logins and rules were damaged', () => {
+  const folder = newFolder();
+  const { session } = makeToken(load(folder));
+  session.create(data('kept', { application: 'test' }));
+  session.logout();
+  const state = readdirSync(folder, { recursive: true, encoding: 'utf8' }).find((name) =>
+    name.endsWith('user.state.json'),
+  )!;
+  // A power failure can leave the file without its content.
+  writeFileSync(join(folder, state), '');
+  writeFileSync(join(folder, dirname(state), 'rules.json'), '{"maxtry":');
+  session.login(PIN);
+  expect(labels(session)).toEqual(['kept']);
 });
 
 it('initialises a token again only with the PIN of its security officer, and keeps its serial number', () => {

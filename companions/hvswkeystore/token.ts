@@ -190,12 +190,12 @@ export class Token {
   }
 
   private describePin(role: Role): object {
-    const { failed, lastSetup, lastLogin } = this.folder.readPinState(role);
+    const { lastSetup, lastLogin } = this.folder.readPinTimes(role);
     return {
       status: this.folder.hasPin(role) ? 1 : 0,
       lsetup: lastSetup,
       llogin: lastLogin,
-      failed,
+      failed: this.folder.countFailed(role),
       update: 0,
     };
   }
