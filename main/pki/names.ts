@@ -31,14 +31,20 @@ export function nameToPairs(name: pkijs.RelativeDistinguishedNames): [string, st
   for (const { type, value } of name.typesAndValues) {
     const shortName = SDNOidNameMap.get(type);
     if (!shortName) continue;
-    const text = isBitString(value) ? bitStringToHex(value) : String(value.valueBlock.value);
-    values.set(shortName, [...(values.get(shortName) ?? []), text]);
+    values.set(shortName, [...(values.get(shortName) ?? []), valueText(value)]);
   }
   return [...values];
 }
 
-function isBitString(value: unknown): value is asn1js.BitString {
-  return (value as asn1js.BitString).idBlock.tagNumber === 3;
+function valueText(value: asn1js.BaseBlock): string {
+  if (isBitString(value)) return bitStringToHex(value);
+  const text = (value as asn1js.Utf8String).valueBlock.value as unknown;
+  // RFC 4514, 2.4: what isn't a string stands as its DER.
+  return typeof text === 'string' ? text : `#${Misc.arrayBufferToString(value.toBER())}`;
+}
+
+function isBitString(value: asn1js.BaseBlock): value is asn1js.BitString {
+  return value.idBlock.tagNumber === 3;
 }
 
 /** One line such as "CN=Alice, OU=Sales, OU=Support". */

@@ -10,15 +10,7 @@ import {
   PBES1_IV_LENGTH,
   PBES1_SCHEMES,
 } from './pbe-algorithms';
-import {
-  decryptUsingPBKDF1Password,
-  decryptUsingPBKDF2Password,
-  encryptUsingPBKDF1Password,
-  encryptUsingPBKDF2Password,
-  type PasswordSource,
-  stampDataWithPassword,
-  verifyDataStampedWithPassword,
-} from './pbe-functions';
+import * as pbeCryptoFunctions from './pbe-functions';
 
 type Bytes = ArrayBuffer | ArrayBufferView;
 
@@ -67,7 +59,7 @@ export class PbeCryptoEngine extends pkijs.CryptoEngine {
 
   override getAlgorithmParameters(name: string, operation: string): pkijs.CryptoEngineAlgorithmParams {
     return (
-      algorithmParameters(name, operation, (length) => this.random(length)) ??
+      algorithmParameters(name, operation, pbeCryptoFunctions.getRandomValues) ??
       super.getAlgorithmParameters(name, operation as pkijs.CryptoEngineAlgorithmOperation)
     );
   }
@@ -115,7 +107,9 @@ export class PbeCryptoEngine extends pkijs.CryptoEngine {
     }
     const source = this.source(password, salt, count.valueBlock.valueDec, 3);
     const { cipher, length } = scheme;
-    return copy(await decryptUsingPBKDF1Password(cipher, length, PBES1_IV_LENGTH, source, encrypted));
+    return copy(
+      await pbeCryptoFunctions.decryptUsingPBKDF1Password(cipher, length, PBES1_IV_LENGTH, source, encrypted),
+    );
   }
 
   getHashAlgorithmLength(hashAlgorithm: string): number {
@@ -138,7 +132,14 @@ export class PbeCryptoEngine extends pkijs.CryptoEngine {
     const { hashAlgorithm, password, salt, iterationCount, contentToStamp } = parameters;
     const bits = this.getHashAlgorithmLength(hashAlgorithm);
     const source = this.source(new Uint8Array(password), salt, iterationCount);
-    return copy(await stampDataWithPassword(hashAlgorithm, bits, source, new Uint8Array(contentToStamp)));
+    return copy(
+      await pbeCryptoFunctions.stampDataWithPassword(
+        hashAlgorithm,
+        bits,
+        source,
+        new Uint8Array(contentToStamp),
+      ),
+    );
   }
 
   override async verifyDataStampedWithPassword(
@@ -154,7 +155,7 @@ export class PbeCryptoEngine extends pkijs.CryptoEngine {
       'signatureToVerify',
     );
     const { hashAlgorithm, password, salt, iterationCount, contentToVerify, signatureToVerify } = parameters;
-    return verifyDataStampedWithPassword(
+    return pbeCryptoFunctions.verifyDataStampedWithPassword(
       hashAlgorithm,
       this.getHashAlgorithmLength(hashAlgorithm),
       this.source(new Uint8Array(password), salt, iterationCount),
@@ -170,9 +171,9 @@ export class PbeCryptoEngine extends pkijs.CryptoEngine {
       algorithmId: this.getOIDByAlgorithm(hmac, true, 'hmacHashAlgorithm'),
       algorithmParams: new Null(),
     });
-    const iv = this.random(cipher.iv.length);
-    const salt = this.random(8);
-    const encrypted = await encryptUsingPBKDF2Password(
+    const iv = pbeCryptoFunctions.getRandomValues(cipher.iv.length);
+    const salt = pbeCryptoFunctions.getRandomValues(8);
+    const encrypted = await pbeCryptoFunctions.encryptUsingPBKDF2Password(
       cipher.name,
       cipher.length,
       this.source(new Uint8Array(parameters.password), salt, iterationCount),
@@ -201,8 +202,8 @@ export class PbeCryptoEngine extends pkijs.CryptoEngine {
     const { contentEncryptionAlgorithm: cipher, iterationCount } = parameters;
     const scheme = PBES1_SCHEMES.find((known) => known.cipher === cipher.name);
     if (!scheme) throw new Error('For PBES1 encryption algorithm could be only DES-EDE3-CBC or RC2-40-CBC');
-    const salt = this.random(20);
-    const encrypted = await encryptUsingPBKDF1Password(
+    const salt = pbeCryptoFunctions.getRandomValues(20);
+    const encrypted = await pbeCryptoFunctions.encryptUsingPBKDF1Password(
       cipher.name,
       cipher.length,
       PBES1_IV_LENGTH,
@@ -226,7 +227,7 @@ export class PbeCryptoEngine extends pkijs.CryptoEngine {
     const cipher = this.getAlgorithmByOID(encryptionScheme.algorithmId, true) as CipherParameters;
     const iv = encryptionScheme.algorithmParams;
     const hmac = prf && (this.getAlgorithmByOID(prf.algorithmId, true) as { hash: Algorithm });
-    return decryptUsingPBKDF2Password(
+    return pbeCryptoFunctions.decryptUsingPBKDF2Password(
       cipher.name,
       cipher.length,
       this.source(password, salt, iterationCount),
@@ -242,7 +243,7 @@ export class PbeCryptoEngine extends pkijs.CryptoEngine {
     salt: OctetString | Bytes,
     iterations: number,
     derivations = 1,
-  ): PasswordSource {
+  ): pbeCryptoFunctions.PasswordSource {
     this.roundsLeft -= iterations * derivations;
     // The toolkit gives 0 for a number longer than three bytes.
     if (!(iterations > 0 && this.roundsLeft >= 0)) throw new Error('Unsupported iteration count');
@@ -251,10 +252,6 @@ export class PbeCryptoEngine extends pkijs.CryptoEngine {
       salt: new Uint8Array(salt instanceof OctetString ? salt.getValue() : copy(salt)),
       iterations,
     };
-  }
-
-  private random(length: number): Uint8Array<ArrayBuffer> {
-    return this.getRandomValues(new Uint8Array(length));
   }
 }
 

@@ -1,4 +1,12 @@
-import { createCipheriv, createDecipheriv, createHmac, hash, pbkdf2, timingSafeEqual } from 'node:crypto';
+import {
+  createCipheriv,
+  createDecipheriv,
+  createHmac,
+  hash,
+  pbkdf2,
+  randomBytes,
+  timingSafeEqual,
+} from 'node:crypto';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import { decryptRc2Cbc, encryptRc2Cbc } from './rc2';
@@ -97,6 +105,10 @@ export async function verifyDataStampedWithPassword(
 ): Promise<boolean> {
   const expected = await stampDataWithPassword(hashName, keyBits, source, data);
   return expected.length === mac.length && timingSafeEqual(expected, mac);
+}
+
+export function getRandomValues(length: number): Uint8Array<ArrayBuffer> {
+  return new Uint8Array(randomBytes(length));
 }
 
 /** The key derivation of RFC 7292, appendix B.2. The password has one byte for each character. */

@@ -1,5 +1,7 @@
 import * as asn1js from 'asn1js';
+import * as pkijs from 'pkijs';
 import { describe, expect, it } from 'vitest';
+import { nameToPairs } from './names';
 import { PKIUtils } from './pki-utils';
 
 const block = (label: string, body: string) => `-----BEGIN ${label}-----\n${body}\n-----END ${label}-----\n`;
@@ -33,6 +35,14 @@ describe('PEM text', () => {
 });
 
 describe('texts of names', () => {
+  it('show an attribute that is no string as its DER', () => {
+    const lines = ['A', 'B'].map((value) => new asn1js.Utf8String({ value }));
+    const address = { type: '2.5.4.16', value: new asn1js.Sequence({ value: lines }) as never };
+    const typesAndValues = [new pkijs.AttributeTypeAndValue(address)];
+    const name = new pkijs.RelativeDistinguishedNames({ typesAndValues });
+    expect(nameToPairs(name)).toEqual([['POSTALADDRESS', ['#30060c01410c0142']]]);
+  });
+
   it.each([
     {
       subject: new Map([

@@ -1,4 +1,5 @@
 import * as pkijs from 'pkijs';
+import { ECCNamedCurves } from '../../../common/algorithm-oids';
 import { KeyTypeStr } from '../../../common/enums';
 import { getKeyTypeStrFromOid } from '../../../common/key-family';
 import type { ParsedPublicKey } from '../../pki/parsed-public-key';
@@ -7,6 +8,17 @@ import type { Key } from './key';
 import { MLDSAPublicKey } from './ml-dsa-keys';
 import { type RSAJsonKey, RSAPublicKey } from './rsa-keys';
 import { SLHDSAPublicKey } from './slh-dsa-keys';
+
+const { secp192r1, secp224r1, K256 } = ECCNamedCurves;
+
+// The toolkit reads no point on a curve that it doesn't know. Lengths of a coordinate in bytes.
+for (const [{ name, oid }, length] of [
+  [secp192r1, 24],
+  [secp224r1, 28],
+  [K256, 32],
+] as const) {
+  pkijs.ECNamedCurves.register(name, oid, length);
+}
 
 type Factory = (spki: ParsedPublicKey) => Key | undefined;
 
