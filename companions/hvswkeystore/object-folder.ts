@@ -7,7 +7,7 @@ import { isMissing, UNFINISHED, writeWhole } from './files';
 import { seal, unseal } from './sealing';
 
 const ENDING = '.object.json';
-/** Longer than the step in which any file system counts time. */
+/** Longer than the step in which today's file systems count time. */
 const TIME_STEP_MS = 100;
 
 const ABANDONED_AFTER_MS = 60 * 60 * 1000;

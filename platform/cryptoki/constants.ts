@@ -273,7 +273,6 @@ export enum CKC {
   X_509 = 0x0,
   X_509_ATTR_CERT = 0x1,
   WTLS = 0x2,
-  VENDOR_DEFINED = 0x80000000,
 }
 
 /** Session states. */
@@ -311,7 +310,7 @@ export const CKP = {
   SLH_DSA_SHAKE_256F: 0xc,
 } as const;
 
-/** Flags of slots, tokens, sessions and of C_Initialize, each in its own structure. */
+/** Flags of slots, tokens and sessions, each in its own structure. */
 export const CKF = {
   TOKEN_PRESENT: 0x1,
   REMOVABLE_DEVICE: 0x2,
@@ -322,8 +321,6 @@ export const CKF = {
   USER_PIN_INITIALIZED: 0x8,
   RW_SESSION: 0x2,
   SERIAL_SESSION: 0x4,
-  OS_LOCKING_OK: 0x2,
-  LIBRARY_CANT_CREATE_OS_THREADS: 0x1,
 } as const;
 
 /** CKZ_DATA_SPECIFIED: the label of an OAEP parameter is given as bytes. */

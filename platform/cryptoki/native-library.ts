@@ -18,6 +18,14 @@ const ARGUMENT_TYPES: Record<string, string> = { u: 'ulong', b: 'uint8', p: 'voi
 /** Larger than every information structure. */
 const INFO_SIZE = 256;
 
+/** Made once: koffi keeps every type for good, and libraries are loaded again and again. */
+const prototypes = functionList.map(([, parameters]) =>
+  koffi.proto(
+    'ulong',
+    [...parameters].map((parameter) => ARGUMENT_TYPES[parameter]!),
+  ),
+);
+
 function bindFunctions(library: LibraryHandle, layout: Layout): Map<FunctionName, NativeFunction> {
   const list = Buffer.alloc(8);
   const result = Number(library.func('C_GetFunctionList', 'ulong', ['void *'])(list));
@@ -27,8 +35,7 @@ function bindFunctions(library: LibraryHandle, layout: Layout): Map<FunctionName
   functionList.forEach(([name, parameters], index) => {
     if (parameters === '') return;
     const pointer = koffi.decode(list.readBigUInt64LE(), start + index * 8, 'void *');
-    const types = [...parameters].map((parameter) => ARGUMENT_TYPES[parameter]!);
-    if (pointer) functions.set(name, koffi.decode(pointer, koffi.proto('ulong', types)));
+    if (pointer) functions.set(name, koffi.decode(pointer, prototypes[index]!));
   });
   return functions;
 }
