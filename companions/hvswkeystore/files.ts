@@ -11,7 +11,7 @@ export function isMissing(error: unknown): boolean {
 }
 
 /** Makes the names in a folder survive a power failure. Windows has no such call and needs none. */
-function syncFolder(path: string): void {
+export function syncFolder(path: string): void {
   if (process.platform === 'win32') return;
   const folder = openSync(path, 'r');
   try {

@@ -3,7 +3,7 @@ import { readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { CKA } from '../../platform/cryptoki/constants';
 import { type Attributes, isTrue } from './attributes';
-import { isMissing, UNFINISHED, writeWhole } from './files';
+import { isMissing, syncFolder, UNFINISHED, writeWhole } from './files';
 import { seal, unseal } from './sealing';
 
 const ENDING = '.object.json';
@@ -100,6 +100,7 @@ export class ObjectFolder {
 
   remove(name: string): void {
     rmSync(this.pathOf(name), { force: true });
+    syncFolder(this.path);
   }
 
   /** Forgets the private objects that were opened. */

@@ -1,8 +1,8 @@
 import { createHash, randomBytes, timingSafeEqual } from 'node:crypto';
 import { appendFileSync, mkdirSync, readdirSync, rmSync, statSync } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { CKR } from '../../platform/cryptoki/constants';
-import { isMissing, readJson, writeWhole } from './files';
+import { isMissing, readJson, syncFolder, writeWhole } from './files';
 import { ObjectFolder } from './object-folder';
 import { assertPinAllowed, defaultRules, type PinRules } from './pin-rules';
 import { Refusal } from './refusal';
@@ -120,6 +120,7 @@ export class TokenFolder {
     this.writePin(header, 'so', soPin, key);
     if (pin !== undefined) this.writePin(header, 'user', pin, key);
     writeWhole(join(this.path, HEADER), JSON.stringify(header));
+    syncFolder(dirname(this.path));
     for (const name of readdirSync(this.path)) {
       if (name !== HEADER && name !== content)
         rmSync(join(this.path, name), { recursive: true, force: true });
