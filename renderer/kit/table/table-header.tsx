@@ -145,6 +145,8 @@ export function TableSorter({ column, children }: { column: TableColumn; childre
           ? t('common.sortDescend', 'Sort descending')
           : t('common.sortAscend', 'Sort ascending')
       }
+      // It lies over what stands above the table, which must stay within reach.
+      styles={{ root: { pointerEvents: 'none' } }}
     >
       <button
         type="button"

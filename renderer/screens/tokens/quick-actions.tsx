@@ -31,14 +31,8 @@ export function QuickActions({ title, items, onClick }: QuickActionsProps) {
     action.onClick();
   };
   return (
-    <Dropdown
-      trigger={['click']}
-      placement="bottomRight"
-      autoFocus
-      menu={{ items: toMenuItems(items, run) }}
-      classNames={{ root: 'quick-actions-menu' }}
-    >
-      <span ref={buttonRef}>
+    <Dropdown trigger={['click']} placement="bottomLeft" autoFocus menu={{ items: toMenuItems(items, run) }}>
+      <span ref={buttonRef} className="quick-actions">
         <Button type="button" buttonType="secondary" small aria-haspopup="menu" onClick={onClick}>
           {title} <Icon icon={faChevronDown} />
         </Button>

@@ -42,7 +42,7 @@ const NAMES = '.cert-cn-text';
 const TOP_ENTRIES =
   '.ant-dropdown-menu-root > [role=menuitem], .ant-dropdown-menu-root > * > [role=menuitem]';
 const openMenu = async () => {
-  await page.locator('.token-view-head button').click();
+  await page.locator('.quick-actions button').click();
   await page.waitForSelector('.ant-dropdown-menu');
 };
 const chooseInRow = async (name: string, action: string) => {
@@ -226,23 +226,23 @@ describe('a certificate in the table', () => {
 
 describe('while its page is open, a token', () => {
   const path = () => page.evaluate(() => location.pathname);
-  const removed = (tokenLabel: string) => ({
+  const plugged = (event: 'inserted' | 'removed', tokenLabel: string) => ({
     type: 'Token',
     event: 'RemovableTokens',
     tokens: [
       { tokenLabel: 'Some card', event: 'inserted' },
-      { tokenLabel, event: 'removed' },
+      { tokenLabel, event },
     ],
   });
   const update = { type: 'Token', event: 'Update', tokens: [] };
 
   it('that is pulled out leads back to the dashboard, another one does not', async () => {
     await open(card);
-    await window.tell('TokenManager', removed('Other card'));
+    await window.tell('TokenManager', plugged('removed', 'Other card'));
     await soon(() => expect(asked('certificate')).toHaveLength(1));
     await page.waitForSelector('.token-view');
     expect(await path()).toBe('/tokens/etoken/ETOKEN-0');
-    await window.tell('TokenManager', removed('Work card'));
+    await window.tell('TokenManager', plugged('removed', 'Work card'));
     await page.waitForSelector('.dashboard');
     expect(await path()).toBe('/dashboard');
   });
@@ -256,29 +256,36 @@ describe('while its page is open, a token', () => {
     await expectTexts(NAMES, 'Alice Example', 'Alice Example (old)', 'Halvern Example CA');
   });
 
-  it('that changes or goes leaves the new management key in view until the user closes it', async () => {
-    await open(yubiKey);
-    window.answers['TokenCommand GetSupportedKeyAlgo'] = { data: ['AES256'] };
-    window.answers.resetpin = async () => {
-      await window.tell('TokenManager', update, removed('Work card'));
-      return { managementKey: '0badc0ffee' };
-    };
-    await openMenu();
-    await press('PIN management');
-    await press('Reset PIN', '.ant-dropdown-menu-submenu-popup');
-    await page.locator('.hkw-modal .dropdown-select button').click();
-    await press('AES256', '.dropdown-select-list');
-    await page.locator('#resetPIN').fill('12345678');
-    await page.locator('.hkw-modal-footer [type=submit]').click();
+  it.each([
+    { name: 'goes', events: ['removed'], next: '.dashboard' },
+    { name: 'goes and comes back', events: ['removed', 'inserted'], next: '.token-view' },
+  ] as const)(
+    'that $name leaves its new management key in view until the user closes it',
+    async ({ events, next }) => {
+      await open(yubiKey);
+      window.answers['TokenCommand GetSupportedKeyAlgo'] = { data: ['AES256'] };
+      window.answers.resetpin = async () => {
+        await window.tell('TokenManager', update, ...events.map((event) => plugged(event, 'Work card')));
+        return { managementKey: '0badc0ffee' };
+      };
+      await openMenu();
+      await press('PIN management');
+      await press('Reset PIN', '.ant-dropdown-menu-submenu-popup');
+      await page.locator('.hkw-modal .dropdown-select button').click();
+      await press('AES256', '.dropdown-select-list');
+      await page.locator('#resetPIN').fill('12345678');
+      await page.locator('.hkw-modal-footer [type=submit]').click();
 
-    const showsKey = () =>
-      page.evaluate(() => document.querySelector('.hkw-modal')?.textContent?.includes('0badc0ffee'));
-    await soon(async () => expect(await showsKey()).toBe(true));
-    await window.tell('TokenManager', update);
-    await soon(() => expect(asked('token').length).toBeGreaterThan(2));
-    expect(await showsKey()).toBe(true);
-    expect(asked('certificate')).toEqual([]);
-    await press('Close', '.hkw-modal-footer');
-    await page.waitForSelector('.dashboard');
-  });
+      const showsKey = () =>
+        page.evaluate(() => document.querySelector('.hkw-modal')?.textContent?.includes('0badc0ffee'));
+      await soon(async () => expect(await showsKey()).toBe(true));
+      await window.tell('TokenManager', update);
+      await soon(() => expect(asked('token').length).toBeGreaterThan(2));
+      expect(await showsKey()).toBe(true);
+      expect(asked('certificate')).toEqual([]);
+      await press('Close', '.hkw-modal-footer');
+      await soon(async () => expect(await page.$('.hkw-modal')).toBeNull());
+      await page.waitForSelector(next);
+    },
+  );
 });

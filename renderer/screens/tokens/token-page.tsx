@@ -52,9 +52,10 @@ export default function Certificates({ id }: PageProps) {
   useIPCMessage(({ from, parameter }) => {
     if (from !== 'TokenManager' || !shown?.token.isHwToken()) return;
     const { label } = shown.token.tokenInfo;
-    if (parameter.tokens.some(({ tokenLabel, event }) => event === 'removed' && tokenLabel === label)) {
-      setRemoved(true);
-    }
+    const events = parameter.tokens.flatMap(({ tokenLabel, event }) => (tokenLabel === label ? event : []));
+    if (events.includes('removed')) setRemoved(true);
+    // It can be back before the dialog has closed.
+    else if (events.includes('inserted')) setRemoved(false);
   });
   useEffect(() => {
     if (isRemoved && !isDialogKept) navi(ContextPath.DASHBOARD);

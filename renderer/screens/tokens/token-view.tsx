@@ -55,10 +55,8 @@ export function BaseTokenUX(props: BaseTokenUXProps) {
   const quickActions = [...useTokenActions(props), ...(props.additionalDropdownItems ?? [])];
   return (
     <div className="token-view">
-      <div className="token-view-head">
-        <BaseTokenHeader token={token} />
-        <QuickActions title={t('token.quick-actions')} items={quickActions} onClick={props.onDropdownClick} />
-      </div>
+      <BaseTokenHeader token={token} />
+      <QuickActions title={t('token.quick-actions')} items={quickActions} onClick={props.onDropdownClick} />
       <PqcBanner certs={certTableRows.map(({ cert }) => cert)} />
       <CertTable
         certs={certTableRows}
@@ -74,7 +72,7 @@ export function BaseTokenHeader({ token }: { token: TokenDto }) {
   const { t } = useTranslation();
   const isLoggedIn = token.isLoggedIn();
   return (
-    <>
+    <header className="token-header">
       <h1>{token.tokenInfo.label}</h1>
       {token.loginEnabled() && (
         <Tooltip
@@ -87,7 +85,7 @@ export function BaseTokenHeader({ token }: { token: TokenDto }) {
           </span>
         </Tooltip>
       )}
-    </>
+    </header>
   );
 }
 
