@@ -16,7 +16,7 @@ export function MechanismModal({ token, ...dialog }: TokenDialogProps) {
     mechanism.name,
     mechanism.minKeySize,
     mechanism.maxKeySize,
-    mechanism.flags,
+    hex(mechanism.flags),
   ]);
   return (
     <InfoDialog

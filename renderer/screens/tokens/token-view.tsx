@@ -76,7 +76,8 @@ export function BaseTokenHeader({ token }: { token: TokenDto }) {
       <h1>{token.tokenInfo.label}</h1>
       {token.loginEnabled() && (
         <Tooltip
-          placement="left"
+          // It refers to the quick actions, so it must not cover them.
+          placement="right"
           title={t(isLoggedIn ? 'token.login.label.logged-in' : 'token.logout.label.logged-out')}
         >
           <span className="token-lock">
