@@ -53,7 +53,7 @@ export interface CertificateRecord {
   canVerify: boolean;
   canDecrypt: boolean;
   canDelete: boolean;
-  /** By the dates, when the record was built. */
+  /** By the dates, when the record was sent. */
   status: CertStatus;
   /** The extension of that kind, or an empty object. */
   crl: ExtensionRecord | Record<string, never>;

@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import * as asn1js from 'asn1js';
 import * as pkijs from 'pkijs';
-import { beforeAll, describe, expect, it } from 'vitest';
+import { beforeAll, describe, expect, it, vi } from 'vitest';
 import { CertStatus, KeyTypeStr } from '../../common/enums';
 import { type CertificateRequest, issue, issuePostQuantum, toDer } from '../../testbed/certificates';
 import { Certificate } from './certificate';
@@ -212,6 +212,15 @@ describe('the record', () => {
   ])('tells by the dates that a certificate is $name', async ({ from, to, status }) => {
     const inHours = (hours: number) => new Date(Date.now() + hours * 3_600_000);
     expect((await recordOf({ notBefore: inHours(from), notAfter: inHours(to) })).status).toBe(status);
+  });
+
+  it('expires while the program keeps its record, and tells the windows', async () => {
+    const record = await recordOf({});
+    const status = () => [record.status, JSON.parse(JSON.stringify(record)).status];
+    expect(status()).toEqual([CertStatus.VALID, CertStatus.VALID]);
+    vi.useFakeTimers({ now: Date.parse(record.notAfter) + 1 });
+    expect(status()).toEqual([CertStatus.EXPIRED, CertStatus.EXPIRED]);
+    vi.useRealTimers();
   });
 
   it('takes the whole id for the CKA_ID when it has no hyphen', () => {

@@ -69,7 +69,6 @@ export class Certificate implements CertificateRecord {
   canVerify = false;
   canDecrypt = false;
   canDelete = false;
-  status = CertStatus.UNKNOWN;
   crl: BaseExtension | Record<string, never> = {};
   ocsp: BaseExtension | Record<string, never> = {};
   thumbprintSha256 = '';
@@ -143,7 +142,6 @@ export class Certificate implements CertificateRecord {
     this.keySizeBits = keySizeBits(this.keyType, this.publicKey);
     this.thumbprintSha256 = Misc.calcHash('sha256', der);
     this.extensions = (cert.extensions ?? []).map(Extension.create);
-    this.status = Certificate.getStatus(cert);
   }
 
   /** Base64 of the DER of the public key with its algorithm. */
@@ -198,10 +196,20 @@ export class Certificate implements CertificateRecord {
     return id.slice(id.lastIndexOf('-') + 1);
   }
 
-  static getStatus(cert: pkijs.Certificate): CertStatus {
+  static getStatus({ notBefore, notAfter }: Record<'notBefore' | 'notAfter', { value: Date }>): CertStatus {
     const now = Date.now();
-    if (now > cert.notAfter.value.getTime()) return CertStatus.EXPIRED;
-    return now > cert.notBefore.value.getTime() ? CertStatus.VALID : CertStatus.UNKNOWN;
+    if (now > notAfter.value.getTime()) return CertStatus.EXPIRED;
+    return now > notBefore.value.getTime() ? CertStatus.VALID : CertStatus.UNKNOWN;
+  }
+
+  /** At the moment of asking: tokens keep a record for as long as the program runs. */
+  get status(): CertStatus {
+    const toTime = (text: string) => ({ value: new Date(text) });
+    return Certificate.getStatus({ notBefore: toTime(this.notBefore), notAfter: toTime(this.notAfter) });
+  }
+
+  toJSON(): CertificateRecord {
+    return { ...this, status: this.status };
   }
 
   /** One line such as "CN=Alice, OU=Sales". */

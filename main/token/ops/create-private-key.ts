@@ -8,6 +8,7 @@ import { Logger } from '../../core/logger';
 import { toDer } from '../../pkcs11/keys/der';
 import { ECCurve } from '../../pkcs11/keys/ec-curve';
 import type { BaseToken } from '../base-token';
+import { withoutLeadingZeros } from './match-keys';
 import {
   childrenOf,
   isCurveField,
@@ -81,9 +82,10 @@ function withUsages(parts: AttributeTemplate | undefined, isYubiKey: boolean): A
 }
 
 function rsaParts({ content }: Pkcs8Key, isYubiKey: boolean): AttributeTemplate | undefined {
-  // A key of more than two primes has one element more, and no token takes it.
+  // A key of more than two primes has one element more, and no token takes it. Numbers go without the sign byte of
+  // DER: some devices count it in the key's length, and make no RSA-PSS signatures then.
   const [version, ...numbers] = childrenOf(content).map((block) =>
-    block instanceof Integer ? new Uint8Array(block.valueBlock.valueHexView) : undefined,
+    block instanceof Integer ? withoutLeadingZeros(block.valueBlock.valueHexView) : undefined,
   );
   const [modulus, publicExponent, privateExponent, prime1, prime2, exp1, exp2, coefficient, ...more] =
     numbers;

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { KeyTypeStr } from '../../../common/enums';
+import { PQCAlgorithms } from '../../../common/pqc-algorithms';
 import { CKR } from '../../../platform/cryptoki/constants';
 import { Pkcs11Error } from '../../../platform/cryptoki/error';
 import { makeToken, PIN, softHsm, softwareLibrary, typePins } from '../../../testbed/tokens';
@@ -112,7 +113,7 @@ describe('A deletion', () => {
     expect(await contents(token)).toEqual(everything);
   });
 
-  it('keeps the keys of a pending request and of a certificate that cannot be read', async () => {
+  it('keeps the keys of a pending request', async () => {
     token.crypto!.session.create({
       class: 0,
       token: true,
@@ -122,6 +123,16 @@ describe('A deletion', () => {
     });
     expect(await token.deleteCert(certId)).toEqual(succeeded);
     expect(await contents(token)).toEqual(['private-c0ffee', 'public-c0ffee', 'request-c0ffee']);
+  });
+
+  it('keeps the keys of a certificate that names them by an algorithm unknown to the program', async () => {
+    const { spki } = await makeKeys(token, KeyTypeStr.ML_DSA, 'ML-DSA-44', 'dd');
+    store(token, await certify(spki), 'dd');
+    spki.algorithm.algorithmId = PQCAlgorithms.HASH_MLDSA_44_SHA512.oid;
+    store(token, await certify(spki), 'dd');
+    const listed = [...(await token.loadCertificates()).keys()];
+    expect(await token.deleteCert(listed.find((id) => id.endsWith('-dd'))!)).toEqual(succeeded);
+    expect(await contents(token)).toEqual([...everything, 'private-dd', 'public-dd', 'x509-dd'].sort());
   });
 
   it('succeeds when a key cannot be destroyed', async () => {

@@ -62,16 +62,17 @@ async function destroyKeys(token: BaseToken, crypto: Crypto, cert: Certificate):
   const keymap: KeyMap = await crypto.keyStorage.keymap();
   const memo = new Map<string, Uint8Array>();
   // Asked of the token itself: other programs write there too.
-  const others = await crypto.certStorage.keys();
-  const isNeeded = async (type: 'private' | 'public', keyId: string) => {
-    for (const [index, id] of others.entries()) {
-      try {
-        const other = readCertificate(token, crypto, id, index);
-        if ((await token.findKeyByCertEx(type, other, keymap, memo))?.id === keyId) return true;
-      } catch {
-        // A certificate request, or unreadable: then the CKA_ID tells whose key it is.
-        if (token.extractKeyId(id) === token.extractKeyId(keyId)) return true;
-      }
+  const others = (await crypto.certStorage.keys()).map((id, index) => ({
+    keyId: token.extractKeyId(id),
+    cert: tryRead(token, crypto, id, index),
+  }));
+  const isNeeded = async (type: 'private' | 'public', id: string) => {
+    for (const { keyId, cert } of others) {
+      // Where no key can be read, the CKA_ID tells whose it is.
+      const isOwner = cert?.publicKey
+        ? (await token.findKeyByCertEx(type, cert, keymap, memo))?.id === id
+        : keyId === token.extractKeyId(id);
+      if (isOwner) return true;
     }
     return false;
   };
@@ -87,6 +88,15 @@ async function destroyKeys(token: BaseToken, crypto: Crypto, cert: Certificate):
     } catch (error) {
       log.warn(`deleteCert():The key stays, id = ${key.id}, error = ${error}`);
     }
+  }
+}
+
+/** Nothing for a certificate request, and for a certificate that can't be read. */
+function tryRead(token: BaseToken, crypto: Crypto, id: string, index: number): Certificate | undefined {
+  try {
+    return readCertificate(token, crypto, id, index);
+  } catch {
+    return undefined;
   }
 }
 

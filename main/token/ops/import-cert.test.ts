@@ -130,10 +130,14 @@ describe('A certificate that is on the token with its key', () => {
     return { result, before, after: privateKeysOf(token) };
   }
 
-  it('gets a copy where copies are allowed', async () => {
+  it('gets a copy where copies are allowed, and no key outlives the two', async () => {
     const token = await makeSoftwareToken();
     expect((await importTwice(token)).result).toEqual(succeeded);
-    expect(countObjects(token)).toEqual({ private: 2, public: 1, secret: 0, certificates: 2 });
+    expect(countObjects(token)).toEqual({ ...ONE_OF_EACH, certificates: 2 });
+    const copies = await token.loadCertificates();
+    expect([...copies.values()]).toMatchObject([{ canSign: true }, { canSign: true }]);
+    for (const id of copies.keys()) await token.deleteCert(id);
+    expect(countObjects(token)).toEqual(NOTHING);
   });
 
   it('is refused where they are not', async () => {

@@ -63,14 +63,16 @@ describe.each([
 
       const { id, ckaId, privateKeyId, publicKeyId } = await onlyCertificate(token);
       expect([privateKeyId, publicKeyId].map((key) => key.split('-')[2])).toEqual([ckaId, ckaId]);
+      const isRsa = algorithm.startsWith('rsa');
       const digest = createHash('sha256').update(DATA).digest('base64');
-      const { datab64, error } = algorithm.startsWith('rsa')
-        ? await token.sign(id, 'SHA256WithRSAEncryption', 'RSASSA-PKCS1-v1_5', DATA.toString('base64'))
+      const { datab64, error } = isRsa
+        ? await token.sign(id, 'SHA256WithRSASSAPSS', 'RSASSA-PSS', DATA.toString('base64'))
         : await token.sign(id, 'ecdsaWithSHA256', 'ECDSA', digest, { skiphash: true });
       expect(error).toBe('');
       const publicKey = writeFile(openssl('x509', '-in', files.certificate, '-noout', '-pubkey'));
       const signature = writeFile(Buffer.from(datab64, 'base64'));
-      openssl('dgst', '-sha256', '-verify', publicKey, '-signature', signature, writeFile(DATA));
+      const padding = isRsa ? ['-sigopt', 'rsa_padding_mode:pss'] : [];
+      openssl('dgst', '-sha256', ...padding, '-verify', publicKey, '-signature', signature, writeFile(DATA));
     },
   );
 });

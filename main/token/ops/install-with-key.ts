@@ -19,7 +19,10 @@ interface Replaced {
   key?: Key;
 }
 
-/** Installs a certificate with its private key. An old key goes only when the new one is in. */
+/**
+ * Installs a certificate with its private key. An old key goes only when the new one is in, and a key that is on
+ * the token already gets no second copy: that would stay when the certificates are deleted.
+ */
 export async function installWithKey(
   token: BaseToken,
   session: Session,
@@ -29,9 +32,14 @@ export async function installWithKey(
   options: ImportOptions,
   old?: Replaced,
 ): Promise<void> {
-  const objectId = await chooseObjectId(token, certificate, options);
   await token._verifyKeyTypeAndSize(certificate);
   assertKeyOf(pkcs8, certificate);
+  // The places of a YubiKey each need a key of their own.
+  const isShared = !old && !isMadeByYubico(token.slotInfo);
+  const present = isShared ? await token.findKeyByCert('private', certificate) : undefined;
+  if (present) return token._installCert(session, certificate, options, Buffer.from(present.mid, 'hex'));
+
+  const objectId = await chooseObjectId(token, certificate, options, old);
   const install = () => token._installPrivateKey(session, pkcs8, extractable, options, objectId);
   if (!old) {
     await install();
@@ -63,12 +71,12 @@ async function chooseObjectId(
   token: BaseToken,
   certificate: Certificate,
   options: ImportOptions,
+  old: Replaced | undefined,
 ): Promise<Buffer> {
   const objectId = token.generateObjectId(options.slot);
-  if (isMadeByYubico(token.slotInfo)) return objectId;
+  if (old?.key || isMadeByYubico(token.slotInfo)) return objectId;
   const publicKey = await token.findKeyByCert('public', certificate);
-  if (!publicKey?.mid || (await token.findKeyByCert('private', certificate))) return objectId;
-  return Buffer.from(publicKey.mid, 'hex');
+  return publicKey?.mid ? Buffer.from(publicKey.mid, 'hex') : objectId;
 }
 
 async function removeKey(token: BaseToken, { key }: Replaced): Promise<void> {

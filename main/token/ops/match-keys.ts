@@ -108,7 +108,7 @@ function publicValueOf({ keyType, publicKey, subjectPublicKeyInfo }: Certificate
 }
 
 /** Some tokens keep a modulus with the sign byte of a DER INTEGER. The other values begin with their tag. */
-function withoutLeadingZeros(bytes: Uint8Array): Buffer {
+export function withoutLeadingZeros(bytes: Uint8Array): Buffer {
   const start = bytes.findIndex((byte) => byte !== 0);
   return Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).subarray(Math.max(start, 0));
 }
