@@ -85,7 +85,7 @@ it('keeps an empty list of extensions apart from none', () => {
   expect(ending({ attributes: [] })).toBe('a011300f06092a864886f70d01090e31023000');
 });
 
-it.each([
+it.each<[type: string, tag: number, text?: string]>([
   ['UTF8String', 12],
   ['bmpstring', 30],
   ['UniversalString', 28],
@@ -99,9 +99,12 @@ it.each([
   ['GeneralString', 27],
   ['CharacterString', 29],
   ['OctetString', 12],
-])('writes %s with the tag %i', (type, tag) => {
-  const block = asn1js.fromBER(CSRGenerator.generateValue(type, '42').toBER()).result;
-  expect([block.idBlock.tagNumber, (block as asn1js.Utf8String).getValue()]).toEqual([tag, '42']);
+  ['PrintableString', 12, 'José'],
+  ['TeletexString', 20, 'José'],
+  ['TeletexString', 12, 'Łukasz'],
+])('writes %s with the tag %i', (type, tag, text = '42') => {
+  const block = asn1js.fromBER(CSRGenerator.generateValue(type, text).toBER()).result;
+  expect([block.idBlock.tagNumber, (block as asn1js.Utf8String).getValue()]).toEqual([tag, text]);
 });
 
 it('verifies only the signature of the key, also where r is a short number', async () => {

@@ -47,28 +47,28 @@ function toExtensionRequest(extensions: RequestedExtension[]): pkijs.Attribute {
 
 type StringType = new (parameters: { value: string }) => asn1js.BaseStringBlock;
 
-const WIDE_STRINGS = new Map<string, StringType>([
-  ['BMPSTRING', asn1js.BmpString],
-  ['UNIVERSALSTRING', asn1js.UniversalString],
+const ANY = 0xffff;
+const LATIN_1 = 0xff;
+const ASCII = 0x7f;
+
+/** Each with the last character that it has. */
+const STRING_TYPES = new Map<string, [Type: StringType, last: number]>([
+  ['BMPSTRING', [asn1js.BmpString, ANY]],
+  ['UNIVERSALSTRING', [asn1js.UniversalString, ANY]],
+  ['NUMERICSTRING', [asn1js.NumericString, ASCII]],
+  ['PRINTABLESTRING', [asn1js.PrintableString, ASCII]],
+  ['TELETEXSTRING', [asn1js.TeletexString, LATIN_1]],
+  ['VIDEOTEXSTRING', [asn1js.VideotexString, LATIN_1]],
+  ['IA5STRING', [asn1js.IA5String, ASCII]],
+  ['GRAPHICSTRING', [asn1js.GraphicString, LATIN_1]],
+  ['VISIBLESTRING', [asn1js.VisibleString, ASCII]],
+  ['GENERALSTRING', [asn1js.GeneralString, LATIN_1]],
+  ['CHARACTERSTRING', [asn1js.CharacterString, LATIN_1]],
 ]);
 
-/** One byte for each character. */
-const BYTE_STRINGS = new Map<string, StringType>([
-  ['NUMERICSTRING', asn1js.NumericString],
-  ['PRINTABLESTRING', asn1js.PrintableString],
-  ['TELETEXSTRING', asn1js.TeletexString],
-  ['VIDEOTEXSTRING', asn1js.VideotexString],
-  ['IA5STRING', asn1js.IA5String],
-  ['GRAPHICSTRING', asn1js.GraphicString],
-  ['VISIBLESTRING', asn1js.VisibleString],
-  ['GENERALSTRING', asn1js.GeneralString],
-  ['CHARACTERSTRING', asn1js.CharacterString],
-]);
-
-/** UTF8String for every other type, and for a text that the type would garble. */
+/** UTF8String for every other type, and for a text with characters that the type lacks. */
 export function generateValue(type: string, value: string): asn1js.BaseStringBlock {
-  const name = type.toUpperCase();
-  const fitsInBytes = [...value].every((character) => character.charCodeAt(0) <= 0xff);
-  const Type = WIDE_STRINGS.get(name) ?? (fitsInBytes ? BYTE_STRINGS.get(name) : undefined);
-  return new (Type ?? asn1js.Utf8String)({ value });
+  const [Type, last] = STRING_TYPES.get(type.toUpperCase()) ?? [asn1js.Utf8String, ANY];
+  const isFitting = [...value].every((character) => character.charCodeAt(0) <= last);
+  return new (isFitting ? Type : asn1js.Utf8String)({ value });
 }
