@@ -144,7 +144,8 @@ describe('A listing', () => {
     const token = await makeToken(lib);
     const { spki } = await makeKeys(token, KeyTypeStr.ECDSA, '256');
     for (let serial = 1; serial <= 200; serial++) {
-      store(token, await certify(spki, { serial }), serial.toString(16).padStart(4, '0'));
+      const certificate = Buffer.from(await certify(spki, { serial })).toString('base64');
+      await token.importX509Cert(token.crypto!.session, Buffer.of(serial), certificate);
     }
     reads.count = 0;
     // Time of the processor: other tests run beside this one.
@@ -161,22 +162,34 @@ describe('A listing', () => {
 });
 
 describe('A certificate that took the place of another one is shown with its own contents', () => {
+  const selfSigned = async () => toDer((await issue({ subject: [['CN', 'Self']] })).certificate);
+
   it.each([
-    { name: 'a renewal for the same key', renewed: { serial: 2 } },
-    { name: 'a self-signed one that repeats the serial number', renewed: undefined },
-  ])('after a restart: $name', async ({ renewed }) => {
+    {
+      name: 'a renewal for the same key',
+      make: async (spki: pkijs.PublicKeyInfo) => [await certify(spki), await certify(spki)],
+    },
+    {
+      name: 'a self-signed one that repeats the serial number',
+      make: async () => [await selfSigned(), await selfSigned()],
+    },
+    {
+      name: 'one of another authority that repeats the serial number',
+      make: async (spki: pkijs.PublicKeyInfo) => {
+        const issuer = await issue({ subject: [['CN', 'Other authority']], isCA: true });
+        return [await certify(spki, { serial: 5 }), await certify(spki, { serial: 5, issuer })];
+      },
+    },
+  ])('after a restart: $name', async ({ make }) => {
     const token = await makeToken();
     const { spki } = await makeKeys(token, KeyTypeStr.ECDSA, '256');
-    const make = async (request?: Partial<CertificateRequest>) =>
-      renewed ? certify(spki, request) : toDer((await issue({ subject: [['CN', 'Self']] })).certificate);
-    const old = await make();
-    const object = store(token, old);
-    expect(await thumbprints(token)).toEqual([thumbprint(old)]);
+    const [old, der] = await make(spki);
+    const object = store(token, old!);
+    expect(await thumbprints(token)).toEqual([thumbprint(old!)]);
 
     token.crypto!.session.destroy(object);
-    const der = await make(renewed);
-    store(token, der);
-    expect(await thumbprints(await restart(token))).toEqual([thumbprint(der)]);
+    store(token, der!);
+    expect(await thumbprints(await restart(token))).toEqual([thumbprint(der!)]);
   });
 
   it('where the library gave it the handle of the old one', async () => {

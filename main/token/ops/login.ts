@@ -42,13 +42,15 @@ export function release(token: BaseToken, keepLogin: boolean): void {
   const { crypto } = token;
   token.crypto = undefined;
   forgetLogin(token);
-  for (const step of [() => keepLogin || crypto?.logout(), () => crypto?.session.close()]) {
+  if (!crypto) return;
+  for (const step of [() => keepLogin || crypto.logout(), () => crypto.session.close()]) {
     try {
       step();
     } catch (error) {
       log.debug(`release():${error}`);
     }
   }
+  crypto.forgetSession();
 }
 
 export async function login(

@@ -35,11 +35,12 @@ export async function changePIN(
   void crypto.session; // Throws for a container that was never opened.
   return token.withLock(async () => {
     try {
-      if (token.loginUser === UserType.UNKNOWN) {
+      log.info(`changePIN():logged on as ${UserType[token.loginUser]}`);
+      if (token.loginUser !== userType) {
+        // The library changes the PIN of whoever is logged in.
+        if (token.loginUser !== UserType.UNKNOWN) await token.logout(token.loginUser);
         const result = await token.login(userType, pin, true);
         if (!result.success) return result;
-      } else {
-        log.info(`changePIN():logged on as ${UserType[token.loginUser]}`);
       }
       crypto.session.setPin(pin, newpin);
       await token.logout(userType);

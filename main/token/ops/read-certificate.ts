@@ -7,12 +7,7 @@ import type { BaseToken } from '../base-token';
 
 const log = Logger.getLogger('BaseToken');
 
-/** What a certificate object says of itself beside its value: quick to read, and different for each certificate. */
-interface Description {
-  serial?: Buffer;
-  /** Of all that it says. */
-  hash: string;
-}
+type Description = ReturnType<typeof describe>;
 
 /** How each record's object described itself when its value was read. */
 const descriptions = new WeakMap<Certificate, Description>();
@@ -62,7 +57,8 @@ function usesFileCache(token: BaseToken): boolean {
   return token.cache && !token.id.includes('YUBIKEY');
 }
 
-function describe(object: TokenObject): Description {
+/** What a certificate object says of itself beside its value: quick to read, and different for each certificate. */
+function describe(object: TokenObject) {
   const said = object.tryGetAttributes([
     'serial',
     'subject',
@@ -72,20 +68,25 @@ function describe(object: TokenObject): Description {
     'endDate',
     'checkValue',
   ]);
-  return { serial: said.serial, hash: Misc.calcHash('sha256', JSON.stringify(said)) };
+  return { ...said, hash: Misc.calcHash('sha256', JSON.stringify(said)) };
 }
 
 function cacheId(token: BaseToken, id: string, { hash }: Description): string {
   return [token.hash, Certificate.getPKCS11Id(id), hash].join('-');
 }
 
+/** As the program's own import gives them: no two objects share one. */
+const UNIQUE_LABEL = /^CERTIFICATE-[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/;
+
 /**
- * The object must name its certificate by the true serial number; many leave it empty. And nobody keeps the
- * serial numbers of self-signed certificates apart.
+ * Otherwise the object must name its certificate by issuer and true serial number; many leave them empty. And
+ * nobody keeps the serial numbers of self-signed certificates apart.
  */
-function isUnmistakable({ serial, isSelfSigned }: Certificate, description: Description): boolean {
-  const said = description.serial?.toString('hex');
+function isUnmistakable({ serial, isSelfSigned }: Certificate, said: Description): boolean {
+  if (UNIQUE_LABEL.test(said.label ?? '')) return true;
+  if (isSelfSigned || !said.issuer?.length) return false;
+  const number = said.serial?.toString('hex');
   const length = (serial.length / 2).toString(16).padStart(2, '0');
   // Some write the number alone, others its whole DER.
-  return !isSelfSigned && (said === serial || said === `02${length}${serial}`);
+  return number === serial || number === `02${length}${serial}`;
 }
