@@ -8,8 +8,10 @@ export type PacScript = (url: URL) => Promise<string>;
 
 const LOAD_TIMEOUT_MS = 10_000;
 const MEMORY_LIMIT = 64 * 1024 * 1024;
-/** The engine asks once in some ten thousand steps. A script that doesn't end would hold up the program. */
-const MAX_STEPS = 10_000;
+/** A script holds up the program while it runs. */
+const MAX_RUN_MS = 2_000;
+/** The engine asks again much sooner than this, unless the script has waited for the network. */
+const MAX_STEP_MS = 200;
 
 /** Scripts are loaded anew all the time and seldom change, and a long one takes seconds to compile. */
 let latest: { source: string; script: Promise<PacScript> } | undefined;
@@ -29,15 +31,18 @@ async function compile(source: string): Promise<PacScript> {
     import('quickjs-wasi'),
   ]);
   const wasm = await readFile(createRequire(import.meta.url).resolve('quickjs-wasi/quickjs.wasm'));
-  let steps = 0;
-  const engine = await QuickJS.create({
-    wasm,
-    memoryLimit: MEMORY_LIMIT,
-    interruptHandler: () => ++steps > MAX_STEPS,
-  });
+  let runMs = 0;
+  let askedAt = 0;
+  const interruptHandler = () => {
+    const now = performance.now();
+    runMs += Math.min(now - askedAt, MAX_STEP_MS);
+    askedAt = now;
+    return runMs > MAX_RUN_MS;
+  };
+  const engine = await QuickJS.create({ wasm, memoryLimit: MEMORY_LIMIT, interruptHandler });
   const findProxy = createPacResolver(engine, source, { sandbox: { myIpAddress, alert: () => {} } });
   return async (url) => {
-    steps = 0;
+    runMs = 0;
     // Of an encrypted request the script, often loaded in the clear, must learn no more than the host.
     const shown = url.protocol === 'https:' ? new URL(url.origin) : new URL(url);
     shown.username = '';

@@ -97,7 +97,7 @@ describe('the files', () => {
     open();
     write('extra-conf', '{"password": S3cret}');
     expect(() => open()).toThrow(StartupError);
-    expect(() => open()).toThrow(/^Failed to load extra-conf.json with error: "Unexpected token 'S'"$/);
+    expect(() => open()).toThrow(/^Failed to load extra-conf.json with error: ".+ Unexpected token 'S'"$/);
   });
 });
 

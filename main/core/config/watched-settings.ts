@@ -57,9 +57,7 @@ export class WatchedSettings<T extends object> {
       if ((error as NodeJS.ErrnoException).code === 'ENOENT') return undefined;
       throw error;
     }
-    const parsed = parseSettings(text);
-    if (!isRecord(parsed)) throw new Error(`${basename(this.file)} doesn't hold a JSON object`);
-    return parsed as T;
+    return parseSettings(text, basename(this.file)) as T;
   }
 
   /** Takes over an edit from outside. While the file is unreadable, the last readable content holds. */
@@ -101,12 +99,16 @@ export class WatchedSettings<T extends object> {
   }
 }
 
-function parseSettings(text: string): unknown {
+function parseSettings(text: string, name: string): Record<string, unknown> {
+  let settings: unknown;
   try {
     // Windows editors like to put a byte order mark first.
-    return JSON.parse(text.replace(/^\uFEFF/, ''));
+    settings = JSON.parse(text.replace(/^\uFEFF/, ''));
   } catch (error) {
     // The engine may quote the text around the fault, and a password may stand there.
-    throw new SyntaxError((error as Error).message.replace(/, .* is not valid JSON$/s, ''));
+    const reason = (error as Error).message.replace(/, .* is not valid JSON$/s, '');
+    throw new SyntaxError(`${name} isn't valid JSON: ${reason}`);
   }
+  if (!isRecord(settings)) throw new Error(`${name} doesn't hold a JSON object`);
+  return settings;
 }
