@@ -1,7 +1,9 @@
 import { existsSync } from 'node:fs';
 import { join, parse } from 'node:path';
 import { createCryptoki } from '../companions/hvswkeystore';
+import { toHandle } from '../platform/cryptoki/handle';
 import type * as load from '../platform/cryptoki/load';
+import type { Cryptoki, Handle } from '../platform/cryptoki/types';
 
 /** The file from which the library of a device learns what is plugged in. */
 export const settingsOf = (library: string) => join(parse(library).dir, `${parse(library).name}.json`);
@@ -14,8 +16,38 @@ export const loadFromSources = async (original: () => Promise<typeof load>): Pro
   const { loadCryptoki } = await original();
   return {
     loadCryptoki: (path) => {
-      const isOurs = path.includes('hvswkeystore') || existsSync(settingsOf(path));
-      return isOurs ? createCryptoki(path) : loadCryptoki(path);
+      if (existsSync(settingsOf(path))) return withFewSessionHandles(createCryptoki(path));
+      return path.includes('hvswkeystore') ? createCryptoki(path) : loadCryptoki(path);
     },
   };
 };
+
+/** These calls take no session. */
+const SLOT_CALLS = /^C_(Initialize|Finalize|Get(Info|Slot|Token|Mechanism)|InitToken|CloseAllSessions)/;
+
+/** Like the libraries of many devices, this one gives the handle of a session that has ended to the next one. */
+function withFewSessionHandles(library: Cryptoki): Cryptoki {
+  const sessions: Handle[] = [];
+  const isOpen = (session: Handle) => {
+    try {
+      return library.C_GetSessionInfo(session) !== undefined;
+    } catch {
+      return false;
+    }
+  };
+  const open: Cryptoki['C_OpenSession'] = (slot, flags) => {
+    const session = library.C_OpenSession(slot, flags);
+    const ended = sessions.findIndex((each) => !isOpen(each));
+    const place = ended < 0 ? sessions.length : ended;
+    sessions[place] = session;
+    return toHandle(place);
+  };
+  const get = (_: Cryptoki, name: string) => {
+    const member: unknown = Reflect.get(library, name);
+    if (name === 'C_OpenSession') return open;
+    if (typeof member !== 'function') return member;
+    if (!name.startsWith('C_') || SLOT_CALLS.test(name)) return member.bind(library);
+    return (session: Handle, ...args: unknown[]) => member(sessions[session.readUInt32BE(4)], ...args);
+  };
+  return new Proxy({} as Cryptoki, { get });
+}

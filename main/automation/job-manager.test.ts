@@ -83,6 +83,19 @@ it('skips a run while the previous one is going, and schedules a job once', asyn
   expect(job).toHaveBeenCalledTimes(2);
 });
 
+it('waits for an interval that is longer than timers go', async () => {
+  const job = vi.fn(async () => {});
+  const monthly = { ...daily, name: 'TokenPeriodic', intervalSec: 30 * 86_400 };
+  jobs.register(monthly.name, job);
+  // The clock was a year ahead at the last run.
+  jobs.updateLastRun(monthly.name, new Date(Date.now() + 365 * 24 * HOUR_MS).toISOString());
+  jobs.execute(monthly);
+  await vi.advanceTimersByTimeAsync(24 * 24 * HOUR_MS);
+  expect(job).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(24 * 24 * HOUR_MS);
+  expect(job).toHaveBeenCalledTimes(1);
+});
+
 it.each([
   { name: 'an interval of 0', entry: { ...daily, intervalSec: 0 }, error: /name and intervalSec/ },
   {

@@ -10,6 +10,9 @@ const log = Logger.getLogger('JobManager');
 /** A job fails by throwing. */
 export type JobFunction = () => Promise<unknown>;
 
+/** Longer timers go off at once. */
+const LONGEST_TIMER_MS = 2 ** 31 - 1;
+
 /** After a failure these run at the short retry interval until they succeed. */
 const RETRIED_JOBS = ['EnrollCheck', 'RenewCheck'];
 
@@ -63,7 +66,7 @@ export class JobManager {
     this.functionOf(job);
     const run = () => void this.run(job);
     const start = () => {
-      this.timers.set(job.name, setInterval(run, job.intervalSec * 1000));
+      this.timers.set(job.name, setInterval(run, intervalMs(job)));
       run();
     };
     const delay = this.firstDelayMs(job);
@@ -111,10 +114,11 @@ export class JobManager {
     return job;
   }
 
-  private firstDelayMs({ name, intervalSec, rememberLast, randomSec }: JobConfig): number {
-    const lastRun = rememberLast ? this.cache.get(name)?.lastRunIsoDate : undefined;
-    if (lastRun !== undefined) return intervalSec * 1000 - (Date.now() - Date.parse(lastRun));
-    return Math.floor(Math.random() * randomSec * 1000);
+  private firstDelayMs(job: JobConfig): number {
+    const lastRun = job.rememberLast ? this.cache.get(job.name)?.lastRunIsoDate : undefined;
+    if (lastRun === undefined) return Math.floor(Math.random() * job.randomSec * 1000);
+    // A clock that was set back lets the last run lie in the future.
+    return intervalMs(job) - Math.max(0, Date.now() - Date.parse(lastRun));
   }
 
   private async run(job: JobConfig): Promise<void> {
@@ -170,4 +174,8 @@ export class JobManager {
       });
     }
   }
+}
+
+function intervalMs({ intervalSec }: JobConfig): number {
+  return Math.min(intervalSec * 1000, LONGEST_TIMER_MS);
 }

@@ -185,7 +185,11 @@ it.each([
   ['clientPolicy', {}, { error: 'Unknown Command' }],
   ['Token', undefined, { error: 'Unknown Command' }],
   ['keystore', undefined, { success: true, keystores: [{ id: 'HVSWKS', pin: '' }] }],
-  ['service', undefined, { success: true, services: [{ name: 'LogMgmtService' }, {}, { status: 'ACTIVE' }] }],
+  [
+    'service',
+    undefined,
+    { success: true, services: [{ name: 'LogMgmtService' }, {}, { status: 'ACTIVE' }, {}] },
+  ],
   ['refresh', {}, { error: '' }],
   ['refresh', undefined, { success: true }],
   ['login', undefined, { error: expect.stringContaining('a required parameter is missing') }],

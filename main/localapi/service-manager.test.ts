@@ -26,7 +26,12 @@ it('starts, lists and stops the services in their order, past a failed and a dis
 
   const states = () => manager.getAll().map(({ name, status }) => `${name} ${status}`);
   await manager.start();
-  const running = ['LogMgmtService INACTIVE', 'TokenMgmtService ACTIVE', 'CertMgmtService ACTIVE'];
+  const running = [
+    'LogMgmtService INACTIVE',
+    'TokenMgmtService ACTIVE',
+    'CertMgmtService ACTIVE',
+    'JobMgmtService ACTIVE',
+  ];
   expect(states()).toEqual(running);
   expect(lines).toContain('error ServiceManager.start():CertMgmtService:no token');
 

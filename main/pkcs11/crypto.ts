@@ -42,7 +42,8 @@ export class Crypto extends core.Crypto {
   /** The library is initialised for this container, and `close` will finalise it. */
   initialized = false;
   isReadWrite = false;
-  isLoginRequired = false;
+  /** Some libraries take what they need through a login, though they ask for none. */
+  alwaysLogsIn = false;
   isLoggedIn = false;
   subtle!: SubtleCrypto;
   keyStorage!: KeyStorage;
@@ -53,6 +54,11 @@ export class Crypto extends core.Crypto {
   get session(): SlotSession {
     Assert.isSession(this.openSession);
     return this.openSession;
+  }
+
+  /** As the token says by now: once it gets a PIN, it asks for it. */
+  get isLoginRequired(): boolean {
+    return this.alwaysLogsIn || ((this.token?.tokenInfo.flags ?? 0) & TokenFlag.LOGIN_REQUIRED) !== 0;
   }
 
   setModule(module: Module): void {
@@ -77,7 +83,6 @@ export class Crypto extends core.Crypto {
   /** Comes after `open`, or the token gets no provider information. */
   setToken(token: BaseToken): void {
     this.token = token;
-    this.isLoginRequired = (token.tokenInfo.flags & TokenFlag.LOGIN_REQUIRED) !== 0;
     this.subtle = new SubtleCrypto(this);
     this.keyStorage = new KeyStorage(this);
     this.certStorage = new CertificateStorage(this);
@@ -127,6 +132,12 @@ export class Crypto extends core.Crypto {
     }
     this.open(this.isReadWrite);
     log.debug('reset():LEAVE');
+  }
+
+  /** For a session that has ended, and the login with it: its handle may belong to another session by now. */
+  forgetSession(): void {
+    this.openSession = undefined;
+    this.isLoggedIn = false;
   }
 
   getRandomValues<T extends ArrayBufferView | null>(view: T): T {

@@ -1,3 +1,4 @@
+import { setImmediate } from 'node:timers/promises';
 import type { Configuration, KeyStoreSetting } from '../../common/configuration';
 import { KeyStoreIds } from '../../common/enums';
 import { ConfigManager } from '../core/config/config-manager';
@@ -7,7 +8,7 @@ import { Misc } from '../core/misc';
 import type { BaseToken } from './base-token';
 import { DeviceToken } from './kinds/device-token';
 import { ModuleFactory } from './modules/module-factory';
-import { chooseToken, waitForWork } from './replace-token';
+import { chooseToken, forgetLostSessions, waitForWork } from './replace-token';
 import { tokenHooks } from './token-hooks';
 import type { TokenRegistry } from './token-registry';
 
@@ -28,7 +29,11 @@ export async function loadKeyStores(
     enable: windows.tpmEnable === true,
     name: 'Trusted Platform Module',
   };
-  for (const entry of tpm ? [...keystores, tpm] : keystores) await loadKeyStore(registry, entry);
+  for (const entry of tpm ? [...keystores, tpm] : keystores) {
+    await loadKeyStore(registry, entry);
+    // Each library holds up the whole program while it starts. In between, others get their turn.
+    await setImmediate();
+  }
 }
 
 export async function loadKeyStore(registry: TokenRegistry, entry: KeyStoreSetting): Promise<void> {
@@ -72,6 +77,7 @@ export async function load(registry: TokenRegistry, keyStore: KeyStore): Promise
     const tokens = (await registry.modules.get(keyStore.id)?.load(keyStore)) ?? [];
     // From here to the last `setToken` without a pause: nobody finds a token missing that is there.
     const earlier = registry.findTokenByKeyStoreId(keyStore.id);
+    forgetLostSessions(tokensOf(registry, keyStore.id), tokens);
     for (const { id, hash } of earlier) {
       tokenHooks.dropCertificates(hash);
       registry.tokens.delete(id);
@@ -88,7 +94,7 @@ export async function load(registry: TokenRegistry, keyStore: KeyStore): Promise
 }
 
 /** Puts a freshly loaded token into its place, or the object among `earlier` that goes on standing for it. */
-export function setToken(registry: TokenRegistry, token: BaseToken, earlier: readonly BaseToken[]): void {
+function setToken(registry: TokenRegistry, token: BaseToken, earlier: readonly BaseToken[]): void {
   const placed = [...registry.tokens.values()];
   const same = earlier.filter((each) => each.hash === token.hash && !placed.includes(each));
   const known = same.find(({ id }) => id === token.id) ?? same.at(-1);
@@ -129,14 +135,12 @@ export async function setKeyStoreState(registry: TokenRegistry, id: string, enab
 async function closeLibrary(registry: TokenRegistry, keyStoreId: string): Promise<void> {
   const module = registry.modules.get(keyStoreId);
   if (!module) return;
-  const { deviceToken } = registry;
-  const tokens = registry.findTokenByKeyStoreId(keyStoreId);
-  if (deviceToken?.keyStoreId === keyStoreId) tokens.push(deviceToken);
+  const tokens = tokensOf(registry, keyStoreId);
   await waitForWork(tokens);
   for (const token of tokens) {
     token.release();
     registry.tokens.delete(token.id);
-    if (token === deviceToken) registry.deviceToken = undefined;
+    if (token === registry.deviceToken) registry.deviceToken = undefined;
   }
   registry.modules.delete(keyStoreId);
   try {
@@ -144,6 +148,13 @@ async function closeLibrary(registry: TokenRegistry, keyStoreId: string): Promis
   } finally {
     module.close();
   }
+}
+
+/** With the device token. */
+function tokensOf(registry: TokenRegistry, keyStoreId: string): BaseToken[] {
+  const { deviceToken } = registry;
+  const tokens = registry.findTokenByKeyStoreId(keyStoreId);
+  return deviceToken?.keyStoreId === keyStoreId ? [...tokens, deviceToken] : tokens;
 }
 
 function setDeviceToken(registry: TokenRegistry, token: DeviceToken): void {

@@ -1,5 +1,7 @@
-import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { UserType } from '../../common/enums';
+import { CKF } from '../../platform/cryptoki/constants';
+import type { Cryptoki } from '../../platform/cryptoki/types';
 import {
   freeSlot,
   loadToken,
@@ -127,6 +129,12 @@ describe.each([
     expect(await token.login(UserType.SO, NEW_PIN)).toEqual(succeeded);
   });
 
+  it("changes the user's PIN although the administrator is logged in", async () => {
+    await token.login(UserType.SO, SO_PIN);
+    expect(await token.changePIN(PIN, NEW_PIN, UserType.USER)).toEqual(succeeded);
+    expect([await token.verifyPIN(PIN), await token.verifyPIN(NEW_PIN)]).toEqual([false, true]);
+  });
+
   it('resets both PINs only for the administrator, and every login ends', async () => {
     await token.login(UserType.USER, PIN);
     expect(await token.resetPIN(WRONG_PIN, NEW_PIN, 'Renamed')).toEqual(
@@ -179,6 +187,23 @@ it('refuses the right PIN of a locked token', async () => {
   await expect(token.login(UserType.USER, PIN)).rejects.toThrow('CKR_PIN_LOCKED');
   expect(await token.changePIN(PIN, NEW_PIN, UserType.USER)).toEqual(failed('The specified PIN is locked.'));
   expect(token.loginUser).toBe(UserType.UNKNOWN);
+});
+
+it('asks for the PIN that a token got after it was loaded', async () => {
+  const lib: Cryptoki = Object.create(softwareLibrary());
+  const getTokenInfo = lib.C_GetTokenInfo;
+  const withoutPin = vi.spyOn(lib, 'C_GetTokenInfo').mockImplementation((slot) => {
+    const info = getTokenInfo(slot);
+    return { ...info, flags: info.flags & ~CKF.LOGIN_REQUIRED };
+  });
+  const token = await makeToken(lib);
+  expect(await token.login(UserType.USER, WRONG_PIN)).toEqual(succeeded);
+  await token.logout();
+
+  withoutPin.mockRestore();
+  token.tokenInfo.update();
+  await expect(token.login(UserType.USER, WRONG_PIN)).rejects.toThrow('CKR_PIN_INCORRECT');
+  expect(await token.login(UserType.USER, PIN)).toEqual(succeeded);
 });
 
 it("doesn't take the PIN window's word for a login", async () => {

@@ -5,6 +5,7 @@ import { Logger } from '../core/logger';
 import { Misc } from '../core/misc';
 import type { SlotCollection } from '../pkcs11/slot-collection';
 import type { BaseToken } from './base-token';
+import { forgetLogin } from './ops/login';
 import { hasSession, isWorking } from './replace-token';
 import { tokenHooks } from './token-hooks';
 import type { TokenManager } from './token-manager';
@@ -212,8 +213,11 @@ export async function refresh(manager: TokenManager): Promise<void> {
     if (status !== 'ACTIVE' || isOfSystem) continue;
     log.debug(`refresh():${JSON.stringify(token.info)}`);
     const reopen = async () => {
+      const hasLogin = token.loginSessionExpiration > 0;
       await token.logout(token.loginUser);
       token.crypto?.slot.closeAll();
+      // Also one that refused to end before: no session, no login.
+      if (hasLogin) forgetLogin(token);
       await token.open(true);
     };
     await token.withLock(reopen).catch((error) => {

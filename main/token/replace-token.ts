@@ -44,6 +44,18 @@ export function chooseToken<T extends BaseToken>(fresh: T, earlier: T | undefine
   return Object.assign(earlier, { id, slot, label, slotInfo, tokenInfo, pinQuality, keyStorePolicy });
 }
 
+/**
+ * Libraries give the handle of a session that has ended to the next one. Whoever still held it would take another
+ * token's session for its own, log it out and close it.
+ */
+export function forgetLostSessions(earlier: readonly BaseToken[], fresh: readonly BaseToken[]): void {
+  const taken = fresh.filter(hasSession).map(({ crypto }) => crypto!.session.handle);
+  for (const token of earlier) {
+    const isLost = !hasSession(token) || taken.some((handle) => handle.equals(token.crypto!.session.handle));
+    if (isLost) token.crypto?.forgetSession();
+  }
+}
+
 /** A library ends the sessions of a token that is pulled out, and its login with them. */
 export function hasSession(token: BaseToken): boolean {
   try {

@@ -252,6 +252,25 @@ describe('Removable tokens', () => {
     });
   });
 
+  it('lose their login, and nothing else, when a YubiKey comes in beside them', async () => {
+    const keys = makeDevice('keys', ['Key A', 'Key B'], 'Yubico AB');
+    keys.plug('Key B');
+    await manager.stop();
+    await start(keyStore('YUBIKEY', keys.library));
+    await manager.login('YUBIKEY-0', UserType.USER, PIN);
+    const token = manager.getToken('YUBIKEY-0');
+
+    keys.plug('Key A', 'Key B');
+    expect(await manager.checkRemovableTokens()).toEqual(changes(event('Key A', 'inserted')));
+    expect(await manager.checkRemovableTokens()).toEqual(changes());
+    expect(manager.getToken('YUBIKEY-1')).toBe(token);
+    expect(token.loginUser).toBe(UserType.UNKNOWN);
+    for (const id of ids()) {
+      expect(await manager.verifyPIN(id, WRONG_PIN)).toMatchObject({ success: false });
+      expect(await manager.verifyPIN(id, PIN)).toEqual(succeeded);
+    }
+  });
+
   it.each([
     { name: 'put back', plugged: 'Card B', events: [event('Card B', 'update')] },
     {
@@ -375,9 +394,15 @@ describe('Login sessions', () => {
     cards.plug('Card A', 'Card B');
     await start(keyStore('CARDS', cards.library));
     await login();
-    const tokens = manager.getTokens();
+    const [token] = manager.getTokens();
     await manager.refresh();
-    expect(tokens[0]!.loginUser).toBe(UserType.UNKNOWN);
+    expect(token!.loginUser).toBe(UserType.UNKNOWN);
+
+    // A library may lose its sessions, and then knows of no login that could end.
+    await login();
+    token!.crypto!.slot.closeAll();
+    await manager.refresh();
+    expect(await manager.verifyPIN('CARDS-0', WRONG_PIN)).toMatchObject({ success: false });
     expect(await manager.verifyPIN('CARDS-0', PIN)).toEqual(succeeded);
   });
 });

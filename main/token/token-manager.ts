@@ -100,10 +100,11 @@ export class TokenManager extends TokenRegistry {
 
   /** For whoever is about to replace the token. */
   deleteToken(tokenId: string): void {
-    const { deviceToken } = this;
-    if (deviceToken?.id === tokenId) this.deviceToken = undefined;
-    (this.tokens.get(tokenId) ?? (deviceToken?.id === tokenId ? deviceToken : undefined))?.release();
+    this.tokens.get(tokenId)?.release();
     this.tokens.delete(tokenId);
+    if (this.deviceToken?.id !== tokenId) return;
+    this.deviceToken.release();
+    this.deviceToken = undefined;
   }
 
   async postActions(): Promise<void> {

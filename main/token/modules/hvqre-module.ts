@@ -51,8 +51,8 @@ export class HVQREModule extends HWModule {
 
   protected override async prepareToken(keyStore: KeyStore, slot: Slot, slotNumber: number) {
     const token: BaseToken = await super.prepareToken(keyStore, slot, slotNumber);
-    // The library doesn't ask for a login, but takes the user's region through one.
-    token.crypto!.isLoginRequired = true;
+    // That is how the library learns the user's region.
+    token.crypto!.alwaysLogsIn = true;
     return token;
   }
 
