@@ -1,6 +1,7 @@
 import { createSocket } from 'node:dgram';
 import { readFile } from 'node:fs/promises';
 import { createRequire } from 'node:module';
+import { setTimeout as delay } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 
 /** Answers which proxies lead to an address, in the form "PROXY one:8080; DIRECT". */
@@ -12,6 +13,8 @@ const MEMORY_LIMIT = 64 * 1024 * 1024;
 const MAX_RUN_MS = 2_000;
 /** The engine asks again much sooner than this, unless the script has waited for the network. */
 const MAX_STEP_MS = 200;
+/** A script may look up many names, and without a name server each takes long. */
+const ANSWER_TIMEOUT_MS = 30_000;
 
 /** Scripts are loaded anew all the time and seldom change, and a long one takes seconds to compile. */
 let latest: { source: string; script: Promise<PacScript> } | undefined;
@@ -47,7 +50,10 @@ async function compile(source: string): Promise<PacScript> {
     const shown = url.protocol === 'https:' ? new URL(url.origin) : new URL(url);
     shown.username = '';
     shown.password = '';
-    return String((await findProxy(shown)) ?? 'DIRECT');
+    const late = delay(ANSWER_TIMEOUT_MS, undefined, { ref: false }).then(() => {
+      throw new Error('The proxy script gave no answer in time');
+    });
+    return String((await Promise.race([findProxy(shown), late])) ?? 'DIRECT');
   };
 }
 

@@ -162,7 +162,7 @@ describe('a proxy script', () => {
 
   it.each([
     { name: 'never ends', pacScript: pac('while (true) {}') },
-    { name: 'asks for ever', pacScript: pac('while (true) isInNet(host, "10.0.0.0", "255.0.0.0")') },
+    { name: 'asks for ever', pacScript: pac('while (true) isInNet("10.1.1.1", "10.0.0.0", "255.0.0.0")') },
     { name: 'is not there', pacScript: 'file:///no/such/file.pac' },
     { name: 'is no script', pacScript: 'data:text/plain,<html>' },
   ])('that $name fails the request', async ({ pacScript }) => {
