@@ -1,24 +1,9 @@
 import type { Result } from '../../common/result';
+import { toLogText } from '../core/log-text';
 import { Logger } from '../core/logger';
-import { Misc } from '../core/misc';
 import { commands } from './commands';
 
 const log = Logger.getLogger('APIHandler');
-
-const SECRETS = [
-  'pin',
-  'newPin',
-  'sopin',
-  'passwd',
-  'password',
-  'pswd',
-  'zippwd',
-  'managementKey',
-  'pkcs8',
-  'exported',
-];
-/** Members with what stands in a file, or is signed, encrypted or decrypted. */
-const CONTENTS = ['datab64', 'base64', 'certs'];
 
 /** Beside these members a reply has those of its command. */
 export interface CommandReply extends Result {
@@ -49,11 +34,4 @@ export class APIHandler {
     log.debug(`handle():LEAVE ${command}`);
     return reply;
   }
-}
-
-function toLogText(value: unknown): string {
-  return JSON.stringify(value, (name, member) => {
-    if (CONTENTS.includes(name)) return '****';
-    return SECRETS.includes(name) ? Misc.toMaskedString(String(member ?? '')) : member;
-  });
 }

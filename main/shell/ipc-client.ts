@@ -1,14 +1,12 @@
 import AsyncLock from 'async-lock';
 import type { IPCMessage } from '../../common/ipc-message';
 import type { DesktopWindow } from '../../platform/desktop/types';
+import { toLogText } from '../core/log-text';
 import { Logger } from '../core/logger';
-import { Misc } from '../core/misc';
 import { AppContext } from './app-context';
 import type { IPCReply, IPCRequest, RequestClass } from './requests/request';
 
 const log = Logger.getLogger('IPCClient');
-
-const SECRET_MEMBERS = ['pin', 'password', 'passKey', 'passwd', 'sopin', 'pswd'];
 
 export type WindowTarget = 'dashboard' | 'enroll' | 'tnc';
 
@@ -56,7 +54,7 @@ export class IPCClient {
     for (const [target, getWindow] of IPCClient.getInstance().windows) {
       const window = targets && !targets.includes(target) ? undefined : getWindow();
       if (!window) continue;
-      log.debug(`IPC-SEND to ${target}:${Misc.maskJson(text, ...SECRET_MEMBERS)}`);
+      log.debug(`IPC-SEND to ${target}:${toLogText(message)}`);
       window.send('render', text);
     }
   }
@@ -66,7 +64,7 @@ export class IPCClient {
   }
 
   static async invk(message: unknown): Promise<IPCReply> {
-    if (log.isSillyEnabled()) log.silly(`invk():${Misc.maskJson(message, ...SECRET_MEMBERS)}`);
+    if (log.isSillyEnabled()) log.silly(`invk():${toLogText(message)}`);
     return IPCClient.exec(message as IPCRequest);
   }
 

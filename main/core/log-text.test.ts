@@ -1,0 +1,31 @@
+import { expect, it } from 'vitest';
+import { toLogText } from './log-text';
+
+const SECRET = 'S3cret-in-a-message';
+
+it.each([
+  {
+    name: 'a PIN change of a window',
+    message: { type: 'TokenCommand', userOldPin: SECRET, soUserNewPin: SECRET },
+  },
+  {
+    name: 'a command inside a request',
+    message: {
+      type: 'Command',
+      command: JSON.stringify({ command: '/api/v1/login', parameter: { pin: SECRET } }),
+    },
+  },
+  { name: 'a command that is cut off', message: { command: `{"pin":"${SECRET}` } },
+  { name: 'a file and its password', message: { datab64: SECRET, passwd: SECRET, certs: [{ pem: SECRET }] } },
+  {
+    name: 'proxy settings',
+    message: { config: { setting: { proxySettings: { authInfo: { password: SECRET } } } } },
+  },
+])('keeps the secret of $name out of the log', ({ message }) => {
+  expect(toLogText(message)).not.toContain(SECRET);
+});
+
+it('shows what is no secret', () => {
+  const message = { type: 'Command', command: '{"command":"/api/v1/token","parameter":{"id":"HVSWKS-0"}}' };
+  expect(JSON.parse(toLogText(message))).toEqual(message);
+});
