@@ -48,7 +48,7 @@ it('forgets the certificates of a token that is gone', async () => {
 it.each([
   {
     name: 'a certificate that was deleted',
-    change: (id: string) => registry.delete(id),
+    change: (id: string) => expect(registry.delete(id)).toBe(true),
     left: ['1 CN=Bob', '2 CN=Carol'],
   },
   {
@@ -66,4 +66,19 @@ it.each([
   });
   await registry.load();
   expect(listed()).toEqual(left);
+});
+
+it('never takes the certificate of one token for that of another with the same id', async () => {
+  for (const token of [first, second]) {
+    const [certificate] = (await token.loadCertificates()).values();
+    certificate!.id = 'x509-05-01';
+    vi.spyOn(token, 'loadCertificates').mockResolvedValue(new Map([['x509-05-01', certificate!]]));
+  }
+  await registry.load();
+  expect(listed()).toEqual(['1 CN=Alice', '2 CN=Carol']);
+  expect(registry.get('x509-05-01')).toBeUndefined();
+  expect(registry.get('x509-05-01', second.id)?.getSubjectStr()).toBe('CN=Carol');
+  expect(registry.delete('x509-05-01')).toBe(false);
+  expect(registry.delete('x509-05-01', first.id)).toBe(true);
+  expect(registry.get('x509-05-01')?.getSubjectStr()).toBe('CN=Carol');
 });

@@ -9,7 +9,7 @@ const log = Logger.getLogger('CertManager');
 
 /** A token's certificates on their way into the registry. */
 interface Reading {
-  tokenHash: string;
+  token: BaseToken;
   /** Ids of certificates that were deleted meanwhile. */
   deleted: Set<string>;
 }
@@ -18,7 +18,7 @@ interface Reading {
 export class CertManager extends Manager {
   private static instance: CertManager | undefined;
 
-  /** By certificate id. */
+  /** By token and certificate: two YubiKeys give their certificates the same ids. */
   readonly certificates = new Map<string, Certificate>();
   /** Whatever empties the registry takes out those that began before it. What they bring is outdated. */
   private readonly readings = new Set<Reading>();
@@ -59,22 +59,28 @@ export class CertManager extends Manager {
   /** Gives how many certificates left. */
   deleteByTokenHash(tokenHash: string): number {
     for (const reading of this.readings) {
-      if (reading.tokenHash === tokenHash) this.readings.delete(reading);
+      if (reading.token.hash === tokenHash) this.readings.delete(reading);
     }
     const { size } = this.certificates;
-    for (const [id, certificate] of this.certificates) {
-      if (certificate.tokenHash === tokenHash) this.certificates.delete(id);
+    for (const [key, certificate] of this.certificates) {
+      if (certificate.tokenHash === tokenHash) this.certificates.delete(key);
     }
     return size - this.certificates.size;
   }
 
-  delete(certId: string): boolean {
-    for (const { deleted } of this.readings) deleted.add(certId);
-    return this.certificates.delete(certId);
+  /** True also for a record that is just being read anew: it won't come back. */
+  delete(certId: string, tokenId?: string): boolean {
+    const certificate = this.get(certId, tokenId);
+    if (certificate) return this.certificates.delete(keyOf(certificate.tokenHash, certId));
+    const readings = [...this.readings].filter(({ token }) => !tokenId || token.id === tokenId);
+    for (const { deleted } of readings) deleted.add(certId);
+    return readings.length > 0;
   }
 
-  get(certId: string): Certificate | undefined {
-    return this.certificates.get(certId);
+  /** Only `tokenId` tells which certificate is meant when several tokens have one with this id. */
+  get(certId: string, tokenId?: string): Certificate | undefined {
+    const named = [...this.certificates.values()].filter(({ id }) => id === certId);
+    return named.length > 1 ? named.find((certificate) => certificate.tokenId === tokenId) : named[0];
   }
 
   /** Numbers the records from 1. */
@@ -115,12 +121,14 @@ export class CertManager extends Manager {
   private async read(token: BaseToken): Promise<void> {
     // It opens no session yet, and the failure would stand in the log at every start.
     if (token.status === 'UNINITIALIZED') return;
-    const reading: Reading = { tokenHash: token.hash, deleted: new Set() };
+    const reading: Reading = { token, deleted: new Set() };
     this.readings.add(reading);
     const found = await token.loadCertificates();
     if (!this.readings.delete(reading)) return;
     for (const [id, certificate] of found) {
-      if (!reading.deleted.has(id)) this.certificates.set(id, certificate);
+      if (!reading.deleted.has(id)) this.certificates.set(keyOf(token.hash, id), certificate);
     }
   }
 }
+
+const keyOf = (tokenHash: string, certId: string) => `${tokenHash} ${certId}`;

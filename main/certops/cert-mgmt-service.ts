@@ -26,8 +26,9 @@ export class CertMgmtService extends Service {
     return CertMgmtService.instance;
   }
 
-  get(certId: string): Certificate | undefined {
-    return this.registry.get(certId);
+  /** `tokenId` counts only where tokens give their certificates the same ids, as YubiKeys do. */
+  get(certId: string, tokenId?: string): Certificate | undefined {
+    return this.registry.get(certId, tokenId);
   }
 
   getAll(): Certificate[] {
@@ -59,9 +60,9 @@ export class CertMgmtService extends Service {
     return this.tokens.generate(tokenId, ...request);
   }
 
-  /** The token that holds the certificate signs, whatever `tokenId` says. */
+  /** The token that holds the certificate signs. */
   sign(tokenId: string, certId: string, ...data: SignArguments): Promise<DataResult> {
-    return this.tokens.sign(tokenId, this.get(certId), ...data);
+    return this.tokens.sign(tokenId, this.get(certId, tokenId), ...data);
   }
 
   async import(tokenId: string, ...file: Parameters<BaseToken['importCert']>): Promise<ImportResult> {
@@ -80,7 +81,7 @@ export class CertMgmtService extends Service {
     importCA?: string[],
     encAlgo?: string,
   ): Promise<ExportResult> {
-    const certificate = this.get(certId);
+    const certificate = this.get(certId, tokenId);
     if (!certificate) return { success: false, error: t('error.cert-not-exist'), exported: '' };
     return this.tokens.exportCert(tokenId, format, certificate.pem, passwd, importCA, encAlgo);
   }
@@ -93,11 +94,11 @@ export class CertMgmtService extends Service {
     return this.tokens.decrypt(tokenId, ...request);
   }
 
-  async delete(certId: string): Promise<Result> {
-    const certificate = this.get(certId);
+  async delete(certId: string, tokenId?: string): Promise<Result> {
+    const certificate = this.get(certId, tokenId);
     if (!certificate) return { success: false, error: 'Not found cert by certId' };
     const result = await this.tokens.delete(certificate);
-    if (!result.success || this.registry.delete(certId)) return result;
+    if (!result.success || this.registry.delete(certId, certificate.tokenId)) return result;
     return { success: false, error: t('error.delete-cert-failed') };
   }
 

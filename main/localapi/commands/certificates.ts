@@ -27,7 +27,7 @@ function find({ id, spkiHash, tokenId }: Parameter): { certificates: Certificate
     const error = present.length > 0 ? '' : t(`error.api.cert-not-found-with-${key}`, parameters);
     return { certificates: present, error };
   };
-  if (isGiven(id)) return found([service().get(text(id))], 'id', { id });
+  if (isGiven(id)) return found([service().get(text(id), text(tokenId))], 'id', { id });
   if (isGiven(spkiHash)) {
     return found([service().getCertBySpkiHash(text(spkiHash))], 'spkihash', { spkiHash });
   }
@@ -79,6 +79,8 @@ export const handleExportCert = withRecord(
   noText,
 );
 
-export const handleDeleteCert = withRecord({}, async ({ certId }) =>
-  isGiven(certId) ? service().delete(text(certId)) : { success: false, error: t('error.cert-not-exist') },
+export const handleDeleteCert = withRecord({}, async ({ certId, tokenId }) =>
+  isGiven(certId)
+    ? service().delete(text(certId), text(tokenId))
+    : { success: false, error: t('error.cert-not-exist') },
 );

@@ -208,8 +208,8 @@ export class IPCClient {
   }
 
   /** Deletes the keys with it. */
-  async deleteCert(certId: string): Promise<true> {
-    await this.run('deleteCert', 'deleteCert', { certId });
+  async deleteCert(tokenId: string, certId: string): Promise<true> {
+    await this.run('deleteCert', 'deleteCert', { tokenId, certId });
     return true;
   }
 

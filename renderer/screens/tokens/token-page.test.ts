@@ -220,7 +220,7 @@ describe('a certificate in the table', () => {
     await chooseInRow('Alice Example', 'Delete');
     await page.locator('.hkw-modal-footer .kit-button-destructive').click();
     await expectTexts(NAMES, 'Alice Example (old)', 'Halvern Example CA');
-    expect(asked('deleteCert')[0]?.parameter).toEqual({ certId: first!.id });
+    expect(asked('deleteCert')[0]?.parameter).toEqual({ tokenId: first!.tokenId, certId: first!.id });
   });
 });
 

@@ -24,7 +24,7 @@ export function DeleteModal({ show, cert, onClose, reload }: DeleteModalProps) {
 
   const deleteCert = async () => {
     try {
-      await IPCClient.create(ipcInvoke).deleteCert(cert.id);
+      await IPCClient.create(ipcInvoke).deleteCert(cert.tokenId, cert.id);
     } catch {
       pushToast({ type: 'Error', message: t('token.modals.delete-cert') });
       return true;

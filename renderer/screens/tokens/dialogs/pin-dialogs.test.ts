@@ -337,7 +337,7 @@ describe('deleting a certificate', () => {
     await submit();
     await expectToast(toast);
     await expectClosed();
-    expect(sent('deleteCert')).toEqual([{ certId: 'x509-0000000000000005-a11ce001' }]);
+    expect(sent('deleteCert')).toEqual([{ tokenId: 'HVSWKS-0', certId: 'x509-0000000000000005-a11ce001' }]);
     expect(sent('token')).toHaveLength(loads);
     expect(await reloads()).toBe(loads);
   });
