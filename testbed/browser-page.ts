@@ -69,6 +69,9 @@ async function serveBundle(root: string, scratch: string): Promise<Site> {
     configFile: false,
     root,
     logLevel: 'error',
+    // The build that users get. The test runner's own setting would bring React's slow one for developers.
+    define: { 'process.env.NODE_ENV': '"production"' },
+    oxc: { jsx: { runtime: 'automatic', development: false } },
     build: { outDir: join(scratch, 'site'), minify: false, target: 'chrome120' },
     preview: address,
   };

@@ -24,7 +24,7 @@ import 'dayjs/locale/ru';
 import 'dayjs/locale/zh-cn';
 import 'dayjs/locale/zh-tw';
 import advancedFormat from 'dayjs/plugin/advancedFormat';
-import type { KitLanguage } from './i18n';
+import { type KitLanguage, resolvedLanguage } from './i18n';
 import type { DateRange } from './types';
 
 dayjs.extend(advancedFormat);
@@ -44,6 +44,9 @@ export const controlLocales: Record<KitLanguage, Locale> = {
   'zh-CN': zhCN,
   'zh-TW': zhTW,
 };
+
+/** In the kit's language. It also names what the kit's own texts have no word for. */
+export const controlLocale = controlLocales[resolvedLanguage];
 
 export type PickerLocale = NonNullable<Locale['DatePicker']>;
 

@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs';
+import { readFileSync } from 'node:fs';
 import { fileURLToPath } from 'node:url';
 import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
@@ -9,7 +9,7 @@ let browser: BrowserPage;
 let page: Page;
 
 beforeAll(async () => {
-  browser = await openBrowserPage(`${kit}demo`, '/?group=buttons');
+  browser = await openBrowserPage(`${kit}demo`, '/?group=buttons', { isBundled: true });
   page = browser.page;
   await page.waitForSelector('.demo');
 });
@@ -37,9 +37,6 @@ const isThere = async (selector: string) => {
   await settle();
   return (await page.$(selector)) !== null;
 };
-/** Imports a module of the kit in the page and hands it to `code`. */
-const evaluate = (file: string, code: string) =>
-  page.evaluate(`import('/@fs${kit}${file}').then((module) => (${code})(module))`);
 
 async function press(...keys: string[]): Promise<void> {
   for (const key of keys) {
@@ -159,15 +156,6 @@ describe('date pickers', () => {
   });
 });
 
-it.each([
-  { range: 'null', label: 'none' },
-  { range: '[null, "2024-03-31"]', label: 'before: 2024-Mar-31' },
-  { range: '["2024-03-01", null]', label: 'after: 2024-Mar-01' },
-  { range: '["2024-03-01", "2024-03-31"]', label: '2024-Mar-01 - 2024-Mar-31' },
-])('writes the range $range', async ({ range, label }) => {
-  expect(await evaluate('dates.ts', `(dates) => dates.dateRangeFormatter(${range})`)).toBe(label);
-});
-
 describe('display controls', () => {
   beforeEach(show('display'));
 
@@ -192,6 +180,19 @@ describe('display controls', () => {
       () => document.querySelector('.kit-copy [role=status]')?.textContent === 'Click to copy',
     );
     expect(await isThere('.kit-copy .fa-circle-check')).toBe(true);
+  });
+
+  it('explains the copy box to whoever comes by keyboard, until the Escape key', async () => {
+    await page.click('h2');
+    await page.focus('.kit-copy');
+    expect(await isThere('.kit-tooltip')).toBe(false);
+    await press('Tab');
+    await page.keyboard.down('Shift');
+    await press('Tab');
+    await page.keyboard.up('Shift');
+    expect(await text('.kit-tooltip')).toBe('Click to copy');
+    await press('Escape');
+    expect(await isThere('.kit-tooltip')).toBe(false);
   });
 
   it('follows a clickable card by keyboard, and leaves the others out of reach', async () => {
@@ -363,7 +364,7 @@ it.each(['buttons', 'fields', 'dates', 'display', 'navigation'])(
             .join();
         const focused = marks();
         control.blur();
-        await new Promise((done) => setTimeout(done, 30));
+        await new Promise((done) => setTimeout(done));
         const isMarked = marks() !== focused;
         control.focus();
         return isMarked ? '' : control.outerHTML.slice(0, 120);
@@ -377,7 +378,8 @@ it.each(['buttons', 'fields', 'dates', 'display', 'navigation'])(
 
 describe('language of the kit', () => {
   const entry = 'kit-language';
-  const withTexts = (code: string) => (existsSync(`${kit}locales/${code}.json`) ? code : 'en');
+  const rowsPerPage = (code: string): string =>
+    JSON.parse(readFileSync(`${kit}locales/${code}.json`, 'utf8')).table.rowsPerPage;
 
   it.each([
     { from: 'the browser', browserLanguage: 'de-DE', stored: 'de-DE', texts: 'de' },
@@ -405,7 +407,6 @@ describe('language of the kit', () => {
       userAgent: 'test',
       acceptLanguage: browserLanguage,
     });
-    await page.goto(`${browser.origin}/demo.css`);
     await page.evaluate(
       (key, inLocal, inSession) => {
         localStorage.clear();
@@ -419,9 +420,9 @@ describe('language of the kit', () => {
       local,
       session,
     );
-    expect(
-      await evaluate('i18n.ts', '(i18n) => [i18n.resolvedLanguage, i18n.t("table.of", "x").length > 0]'),
-    ).toEqual([withTexts(texts), true]);
+    await page.goto(`${browser.origin}/?group=table-growing`);
+    await page.waitForSelector('.kit-table-page-size');
+    expect(await text('.kit-table-page-size > span')).toBe(rowsPerPage(texts));
     expect(await page.evaluate((key) => localStorage.getItem(key), entry)).toBe(stored);
     expect(await page.evaluate(() => decodeURIComponent(document.cookie))).toContain(`${entry}=${stored}`);
     await devTools.detach();

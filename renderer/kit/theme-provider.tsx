@@ -1,7 +1,7 @@
 import { ConfigProvider } from 'antd';
-import type { ReactNode } from 'react';
-import { controlLocales } from './dates';
-import { resolvedLanguage, t } from './i18n';
+import { createContext, type ReactNode, useContext } from 'react';
+import { controlLocale } from './dates';
+import { t } from './i18n';
 import { antdTheme } from './theme';
 
 const motion = !matchMedia('(prefers-reduced-motion: reduce)').matches;
@@ -9,11 +9,17 @@ const theme = { ...antdTheme, token: { ...antdTheme.token, motion } };
 
 const renderEmpty = () => <div className="kit-empty">{t('common.noData', 'No Data')}</div>;
 
+const IsThemed = createContext(false);
+
 /** Gives the kit's look to controls of the control kit. */
 export function ThemeProvider({ children }: { children?: ReactNode }) {
+  // Setting the theme costs more than most controls, and a table holds a hundred of them.
+  if (useContext(IsThemed)) return children;
   return (
-    <ConfigProvider theme={theme} locale={controlLocales[resolvedLanguage]} renderEmpty={renderEmpty}>
-      {children}
-    </ConfigProvider>
+    <IsThemed value>
+      <ConfigProvider theme={theme} locale={controlLocale} renderEmpty={renderEmpty}>
+        {children}
+      </ConfigProvider>
+    </IsThemed>
   );
 }

@@ -1,18 +1,43 @@
 import { Tooltip as AntdTooltip, type TooltipProps as AntdTooltipProps } from 'antd';
+import { type ReactNode, useEffect, useEffectEvent } from 'react';
 import { tokens } from './theme';
 import { ThemeProvider } from './theme-provider';
 
 export type TooltipProps = AntdTooltipProps & { theme?: 'dark' | 'light' };
 
-/** A `classNames` or `overlayClassName` of the caller takes the place of the theme's look. */
-export function Tooltip({ theme = 'dark', ...rest }: TooltipProps) {
+/** An `overlayClassName` of the caller takes the place of the theme's look. */
+export function Tooltip({ theme = 'dark', overlayClassName, ...rest }: TooltipProps) {
   return (
     <ThemeProvider>
       <AntdTooltip
-        classNames={{ root: rest.overlayClassName ?? `kit-tooltip kit-tooltip-${theme}` }}
-        color={theme === 'light' ? tokens.color.surface : undefined}
+        classNames={{ root: overlayClassName ?? 'kit-tooltip' }}
+        color={theme === 'light' && !overlayClassName ? tokens.color.surface : undefined}
         {...rest}
       />
     </ThemeProvider>
+  );
+}
+
+export interface ShownTooltipProps {
+  title: ReactNode;
+  /** The Escape key. */
+  onClose(): void;
+}
+
+/** A tooltip over the element of the class "kit-anchored" around it, open for as long as it is drawn. */
+export function ShownTooltip({ title, onClose }: ShownTooltipProps) {
+  const onKeyDown = useEffectEvent(({ key }: KeyboardEvent) => {
+    if (key === 'Escape') onClose();
+  });
+  useEffect(() => {
+    const listener = (event: KeyboardEvent) => onKeyDown(event);
+    // First of all: while a tooltip is open, the control kit keeps the key from the dialog under it.
+    window.addEventListener('keydown', listener, true);
+    return () => window.removeEventListener('keydown', listener, true);
+  }, []);
+  return (
+    <Tooltip open title={title}>
+      <span className="kit-anchor" />
+    </Tooltip>
   );
 }

@@ -2,7 +2,7 @@ import dayjs from 'dayjs';
 import { type ComponentType, StrictMode, useState } from 'react';
 import { createRoot } from 'react-dom/client';
 import { kitLanguages, LANGUAGE_ENTRY } from '../i18n';
-import '../index';
+import { ThemeProvider } from '../index';
 import './demo.css';
 import { demoLanguage } from './say';
 
@@ -68,6 +68,8 @@ function Demo() {
 
 createRoot(document.getElementById('root')!).render(
   <StrictMode>
-    <Demo />
+    <ThemeProvider>
+      <Demo />
+    </ThemeProvider>
   </StrictMode>,
 );

@@ -2,6 +2,7 @@ import { faAngleDown, faEllipsisVertical, faPencil } from '@fortawesome/free-sol
 import { Collapse, type CollapseProps, Dropdown, type MenuProps } from 'antd';
 import { type MouseEvent, type ReactNode, type SyntheticEvent, useId, useState } from 'react';
 import { classNames } from '../class-names';
+import { controlLocale } from '../dates';
 import { t } from '../i18n';
 import { Icon } from '../icon';
 import { ThemeProvider } from '../theme-provider';
@@ -99,6 +100,7 @@ export function Accordion({
 /** Keys pressed on a control inside the header stay there: the header takes Enter as a click of its own. */
 function PanelHeader({ panel, isOpen }: { panel: AccordionPanel; isOpen: boolean }) {
   const headlineId = useId();
+  const editId = useId();
   return (
     <div id={panel.anchorId}>
       <div className="kit-panel-line">
@@ -125,7 +127,9 @@ function PanelHeader({ panel, isOpen }: { panel: AccordionPanel; isOpen: boolean
           <button
             type="button"
             className="kit-icon-button"
-            aria-labelledby={headlineId}
+            id={editId}
+            aria-label={controlLocale.Text?.edit}
+            aria-labelledby={`${editId} ${headlineId}`}
             disabled={panel.disablePanel}
             onKeyDown={stop}
             onClick={(event) => {

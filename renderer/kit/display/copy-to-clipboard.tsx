@@ -1,7 +1,7 @@
 import { faCheckCircle, faCopy } from '@fortawesome/free-solid-svg-icons';
 import { useState } from 'react';
 import { Icon } from '../icon';
-import { Tooltip } from '../tooltip';
+import { ShownTooltip } from '../tooltip';
 import './copy-to-clipboard.css';
 
 export interface CopyToClipboardProps {
@@ -23,6 +23,7 @@ export function CopyToClipboard({
   const [isTipOpen, setTipOpen] = useState(false);
   const [tip, setTip] = useState(toolTipMessage);
 
+  const closeTip = () => setTipOpen(false);
   const copy = async () => {
     try {
       await navigator.clipboard.writeText(String(valueToBeCopied));
@@ -43,16 +44,18 @@ export function CopyToClipboard({
       className="kit-copy"
       onClick={copy}
       onMouseEnter={() => setTipOpen(true)}
-      onMouseLeave={() => setTipOpen(false)}
-      onFocus={() => setTipOpen(true)}
-      onBlur={() => setTipOpen(false)}
+      onMouseLeave={closeTip}
+      // A dialog that opens puts the focus here too, and the tooltip would cover the text above.
+      onFocus={({ target }) => target.matches(':focus-visible') && setTipOpen(true)}
+      onBlur={closeTip}
     >
-      <span className="kit-copy-value">{valueToBeCopied}</span>
-      <Tooltip title={tip} open={isTipOpen} placement="top">
-        <span>
-          <Icon icon={isCopied ? faCheckCircle : faCopy} />
-        </span>
-      </Tooltip>
+      <span className="kit-copy-value">
+        <span>{valueToBeCopied}</span>
+      </span>
+      <span className="kit-anchored">
+        <Icon icon={isCopied ? faCheckCircle : faCopy} />
+        {isTipOpen && tip && <ShownTooltip title={tip} onClose={closeTip} />}
+      </span>
       <span className="kit-visually-hidden" role="status">
         {tip}
       </span>

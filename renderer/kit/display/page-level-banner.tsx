@@ -7,8 +7,7 @@ import {
   type IconDefinition,
 } from '@fortawesome/free-solid-svg-icons';
 import { type MouseEvent, type ReactNode, useState } from 'react';
-import { controlLocales } from '../dates';
-import { resolvedLanguage } from '../i18n';
+import { controlLocale } from '../dates';
 import { Icon } from '../icon';
 import { PageLevelBannerType } from '../types';
 import './page-level-banner.css';
@@ -58,7 +57,7 @@ export function PageLevelBanner({
         <button
           type="button"
           className="kit-icon-button"
-          aria-label={controlLocales[resolvedLanguage].global?.close}
+          aria-label={controlLocale.global?.close}
           onClick={onDismiss ?? (() => setDismissed(true))}
         >
           <Icon icon={faXmark} />

@@ -36,12 +36,13 @@ export interface DateRangePickerProps extends Omit<AntdRangePickerProps, 'value'
 const FIELD_FORMAT = 'DD-MMM-YYYY';
 
 interface GivenSettings {
+  disabled?: unknown;
   showTime?: unknown;
   onOpenChange?(isOpen: boolean): void;
 }
 
 /** What both pickers set, unless the caller says otherwise. */
-function usePickerSettings(buttonName: string, { showTime, onOpenChange }: GivenSettings) {
+function usePickerSettings(buttonName: string, { disabled, showTime, onOpenChange }: GivenSettings) {
   const { onFieldKeyDown, panelRender, ...calendar } = useCalendarKeys();
   const locale = locales[resolvedLanguage];
   return {
@@ -58,6 +59,7 @@ function usePickerSettings(buttonName: string, { showTime, onOpenChange }: Given
         type="button"
         className="kit-calendar-button"
         aria-label={buttonName}
+        disabled={disabled === true}
         onKeyDown={onFieldKeyDown}
       >
         <Icon icon={faCalendar} />

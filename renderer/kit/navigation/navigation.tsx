@@ -1,8 +1,7 @@
 import { faAngleLeft, faAngleRight } from '@fortawesome/free-solid-svg-icons';
 import { type MouseEvent, useEffect, useState } from 'react';
 import { classNames } from '../class-names';
-import { controlLocales } from '../dates';
-import { resolvedLanguage } from '../i18n';
+import { controlLocale } from '../dates';
 import { Icon } from '../icon';
 import { BrandMark, BrandName } from './brand';
 import { NavigationItems } from './navigation-items';
@@ -69,7 +68,7 @@ export function Navigation({
     isCollapsed,
     onClick: (id: string, parent = '') => setActive({ active: id, openParent: parent }),
   };
-  const { show, hide } = controlLocales[resolvedLanguage].global ?? {};
+  const { show, hide } = controlLocale.global ?? {};
 
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the pointer only brings a collapsed bar back; the control does the same for the keyboard.

@@ -1,5 +1,6 @@
 import { faAngleDown, faCopy } from '@fortawesome/free-solid-svg-icons';
 import { useState } from 'react';
+import { controlLocale } from '../dates';
 import { Button } from '../display/button';
 import { Select } from '../form/select';
 import { t } from '../i18n';
@@ -154,7 +155,12 @@ function CopyButton({ value, onCopied }: { value: string; onCopied?(): void }) {
     onCopied();
   };
   return (
-    <Button type="button" className="kit-icon-button" aria-label={value} onClick={copy}>
+    <Button
+      type="button"
+      className="kit-icon-button"
+      aria-label={`${controlLocale.Text?.copy} ${value}`}
+      onClick={copy}
+    >
       <Icon icon={faCopy} />
     </Button>
   );

@@ -2,7 +2,7 @@ import { Dropdown } from 'antd';
 import { type KeyboardEvent, type ReactNode, useLayoutEffect, useRef, useState } from 'react';
 import { classNames } from '../class-names';
 import { ThemeProvider } from '../theme-provider';
-import { Tooltip } from '../tooltip';
+import { ShownTooltip } from '../tooltip';
 import { useHandleOutsideClick } from '../use-handle-outside-click';
 import './popup.css';
 
@@ -118,11 +118,7 @@ export function HoverTooltip({ title, withFocus, children }: HoverTooltipProps) 
       onBlur={close}
     >
       {children}
-      {isOpen && (
-        <Tooltip open title={title}>
-          <span className="kit-anchor" />
-        </Tooltip>
-      )}
+      {isOpen && <ShownTooltip title={title} onClose={close} />}
     </span>
   );
 }

@@ -5,7 +5,7 @@ import { SelectionContext, useTableContext } from '../contexts';
 import { Checkbox } from '../form/checkbox';
 import { t } from '../i18n';
 import { Icon } from '../icon';
-import { Tooltip } from '../tooltip';
+import { ShownTooltip } from '../tooltip';
 import type { ActionType, RowAction, RowKey } from '../types';
 import { type DrawnColumn, isDerivedColumn } from './column';
 import { TableActions } from './table-actions';
@@ -116,6 +116,7 @@ interface TableCellProps {
 export function TableCell({ column, style, isPinned, contentId, content, children }: TableCellProps) {
   const [isTipOpen, setTipOpen] = useState(false);
   const hasTip = !column.hideTooltip && !column.renderSkeletonLoading;
+  const closeTip = () => setTipOpen(false);
   const openWhenCutOff = ({ currentTarget }: MouseEvent) =>
     setTipOpen(hasTip && currentTarget.scrollWidth > currentTarget.clientWidth);
   return (
@@ -127,19 +128,10 @@ export function TableCell({ column, style, isPinned, contentId, content, childre
       style={style}
     >
       {/* biome-ignore lint/a11y/noStaticElementInteractions: assistive technology reads the whole text anyway. */}
-      <div
-        id={contentId}
-        className="kit-table-content"
-        onMouseEnter={openWhenCutOff}
-        onMouseLeave={() => setTipOpen(false)}
-      >
+      <div id={contentId} className="kit-table-content" onMouseEnter={openWhenCutOff} onMouseLeave={closeTip}>
         {content}
       </div>
-      {isTipOpen && (
-        <Tooltip open title={content}>
-          <span className="kit-anchor" />
-        </Tooltip>
-      )}
+      {isTipOpen && <ShownTooltip title={content} onClose={closeTip} />}
       {children}
     </div>
   );

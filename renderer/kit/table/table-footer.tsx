@@ -72,6 +72,8 @@ export function TableFooter({ paginationType, tableRef, onItemsCounterFetch }: T
         }))}
         labelRender={({ value }) => value}
         optionRender={({ value }) => value}
+        size="small"
+        popupMatchSelectWidth={false}
         placement="topRight"
         suffix={<Icon icon={faChevronDown} size="sm" />}
         onChange={(size: number) => onPageChange({ ...settings, pageSize: size, currentPage: 1 })}

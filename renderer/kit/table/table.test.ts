@@ -8,7 +8,7 @@ let page: Page;
 
 beforeAll(async () => {
   const demo = fileURLToPath(new URL('../demo', import.meta.url));
-  browser = await openBrowserPage(demo, '/?group=buttons');
+  browser = await openBrowserPage(demo, '/?group=buttons', { isBundled: true });
   page = browser.page;
   await page.waitForSelector('.demo');
 });
