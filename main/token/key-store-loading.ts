@@ -30,9 +30,9 @@ export async function loadKeyStores(
     name: 'Trusted Platform Module',
   };
   for (const entry of tpm ? [...keystores, tpm] : keystores) {
-    await loadKeyStore(registry, entry);
-    // Each library holds up the whole program while it starts. In between, others get their turn.
+    // A library holds up the whole program while it starts. In between, others get their turn.
     await setImmediate();
+    await loadKeyStore(registry, entry);
   }
 }
 
