@@ -389,6 +389,15 @@ describe('Login sessions', () => {
     }
   });
 
+  it('are extended however many requests come while an operation waits for the user', async () => {
+    await start();
+    let finish = () => {};
+    const operation = manager.lock.acquire(manager.LOCK, () => new Promise<void>((done) => (finish = done)));
+    const extensions = Array.from({ length: 1100 }, () => manager.extendLoginSessions());
+    finish();
+    await expect(Promise.all([operation, ...extensions])).resolves.toBeDefined();
+  });
+
   it('end with a refresh, after which the tokens work on', async () => {
     const cards = makeDevice('refreshed', ['Card A', 'Card B']);
     cards.plug('Card A', 'Card B');

@@ -43,7 +43,8 @@ export class TokenManager extends TokenRegistry {
   private static instance: TokenManager | undefined;
 
   readonly LOCK = 'TokenManagerLock';
-  readonly lock = new AsyncLock();
+  /** While a PIN window is open, each request of the local API adds to those that wait. */
+  readonly lock = new AsyncLock({ maxPending: Number.POSITIVE_INFINITY });
   /** Loads one key store after the other, whoever asks. Taken after `lock`. */
   private readonly loads = new AsyncLock();
   /** Key stores of which the log says already that they have no library. */
