@@ -43,7 +43,6 @@ export const tokens = {
   shadow: {
     low: '0 1px 2px rgb(29 39 51 / 8%)',
     high: '0 6px 20px rgb(29 39 51 / 16%)',
-    side: '6px 0 6px -4px rgb(29 39 51 / 16%)',
   },
   /** What lies above what: drop-downs and calendars open above dialogs, short messages above everything. */
   layer: { dialog: '1000', popup: '1050', toast: '1100' },

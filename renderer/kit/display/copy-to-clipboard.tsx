@@ -1,5 +1,5 @@
 import { faCheckCircle, faCopy } from '@fortawesome/free-solid-svg-icons';
-import { useState } from 'react';
+import { useId, useState } from 'react';
 import { Icon } from '../icon';
 import { ShownTooltip } from '../tooltip';
 import './copy-to-clipboard.css';
@@ -23,6 +23,7 @@ export function CopyToClipboard({
   const [isTipOpen, setTipOpen] = useState(false);
   const [tip, setTip] = useState(toolTipMessage);
 
+  const tipId = useId();
   const closeTip = () => setTipOpen(false);
   const copy = async () => {
     try {
@@ -42,6 +43,7 @@ export function CopyToClipboard({
     <button
       type="button"
       className="kit-copy"
+      aria-describedby={tipId}
       onClick={copy}
       onMouseEnter={() => setTipOpen(true)}
       onMouseLeave={closeTip}
@@ -56,7 +58,7 @@ export function CopyToClipboard({
         <Icon icon={isCopied ? faCheckCircle : faCopy} />
         {isTipOpen && tip && <ShownTooltip title={tip} onClose={closeTip} />}
       </span>
-      <span className="kit-visually-hidden" role="status">
+      <span id={tipId} className="kit-visually-hidden" role="status">
         {tip}
       </span>
     </button>

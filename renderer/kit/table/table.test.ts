@@ -261,6 +261,12 @@ describe('column choice', () => {
     expect(await count('.kit-additional-filters')).toBe(0);
   });
 
+  it('keeps every head over its cells, whatever stands in it', async () => {
+    const lefts = (line: string) =>
+      page.$$eval(`${line} > [data-column]`, (all) => all.map((one) => one.getBoundingClientRect().left));
+    expect(await lefts('.tableRow:first-child')).toEqual(await lefts('.kit-table-heads'));
+  });
+
   it('opens the list under the pointer, and leaves it open for the click that follows', async () => {
     await click('[aria-label="Table settings"]');
     await click(entry('Add columns'));
