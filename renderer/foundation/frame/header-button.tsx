@@ -1,7 +1,8 @@
 import type { IconDefinition } from '@fortawesome/fontawesome-svg-core';
-import { Dropdown, type MenuProps } from 'antd';
+import type { MenuProps } from 'antd';
 import { type ButtonHTMLAttributes, useState } from 'react';
 import { Icon, Tooltip } from '../../kit';
+import { MenuDropdown } from '../widgets';
 
 export interface HeaderButtonProps extends ButtonHTMLAttributes<HTMLButtonElement> {
   title: string;
@@ -25,9 +26,7 @@ export function HeaderButton({ title, icon, children, ...rest }: HeaderButtonPro
 export function HeaderMenu({ items, ...button }: HeaderButtonProps & { items: MenuProps['items'] }) {
   const [isOpen, setOpen] = useState(false);
   return (
-    <Dropdown
-      trigger={['click']}
-      autoFocus
+    <MenuDropdown
       placement="bottomRight"
       open={isOpen}
       onOpenChange={setOpen}
@@ -37,6 +36,6 @@ export function HeaderMenu({ items, ...button }: HeaderButtonProps & { items: Me
       <span>
         <HeaderButton {...button} aria-haspopup="menu" aria-expanded={isOpen} />
       </span>
-    </Dropdown>
+    </MenuDropdown>
   );
 }

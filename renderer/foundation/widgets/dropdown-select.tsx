@@ -1,8 +1,8 @@
 import { faChevronDown } from '@fortawesome/free-solid-svg-icons';
-import { Dropdown } from 'antd';
-import { type CSSProperties, type ReactNode, useId, useRef, useState } from 'react';
+import { type CSSProperties, type ReactNode, useId, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Icon, Tooltip } from '../../kit';
+import { MenuDropdown } from './menu-dropdown';
 import './widgets.css';
 
 export interface DropdownSelectItem<Value> {
@@ -37,13 +37,11 @@ export function DropdownSelect<Value>({
 }: DropdownSelectProps<Value>) {
   const { t } = useTranslation();
   const id = useId();
-  const buttonRef = useRef<HTMLButtonElement>(null);
   const [isTipOpen, setTipOpen] = useState(false);
   const text = selectedValue || t('dropdown.select');
   const chosen = items.filter((item) => item.label === selectedValue).map((item) => String(item.id));
   const choose = (key: string) => {
     const item = items.find((candidate) => String(candidate.id) === key);
-    buttonRef.current?.focus();
     if (item) onSelectOption(item.value);
   };
   return (
@@ -52,9 +50,7 @@ export function DropdownSelect<Value>({
       style={style}
     >
       {label && <label htmlFor={id}>{label}</label>}
-      <Dropdown
-        trigger={['click']}
-        autoFocus
+      <MenuDropdown
         disabled={selectDisabled}
         onOpenChange={() => setTipOpen(false)}
         classNames={{ root: 'dropdown-select-list' }}
@@ -67,7 +63,6 @@ export function DropdownSelect<Value>({
       >
         <button
           type="button"
-          ref={buttonRef}
           id={id}
           disabled={selectDisabled}
           aria-haspopup="menu"
@@ -82,7 +77,7 @@ export function DropdownSelect<Value>({
           </Tooltip>
           <Icon icon={faChevronDown} />
         </button>
-      </Dropdown>
+      </MenuDropdown>
     </div>
   );
 }

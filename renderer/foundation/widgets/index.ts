@@ -6,5 +6,6 @@ export * from './hkw-spinner';
 export * from './hkw-table';
 export * from './input-status';
 export * from './map-data';
+export * from './menu-dropdown';
 export * from './password-input';
 export * from './use-outside-click';

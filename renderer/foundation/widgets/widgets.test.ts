@@ -111,16 +111,32 @@ describe('a dialog', () => {
     }
   });
 
-  it('lets a choice be made by keyboard without submitting', async () => {
+  it('lets a choice be made by keyboard and left by Escape, and stays open itself', async () => {
+    const openList = async () => {
+      await page.keyboard.press('Enter');
+      await page.waitForSelector('.dropdown-select-list li:focus');
+    };
+    const expectLeft = async () => {
+      await page.waitForSelector('.dropdown-select-list', { hidden: true });
+      expect(await page.$('.dropdown-select button:focus')).not.toBeNull();
+      expect(await textOf('.dropdown-select button')).toBe('AES128');
+    };
     await show('pin');
     await expectFocus('pin');
     await page.focus('.dropdown-select button');
+    await openList();
+    // The list drops a key that comes in the same moment as its first focus.
+    await soon(async () => {
+      await page.keyboard.press('ArrowDown');
+      await page.waitForSelector('li:focus ::-p-text(AES128)', { timeout: 500 });
+    });
     await page.keyboard.press('Enter');
-    await page.waitForSelector('.ant-dropdown-menu-item-active');
-    await page.keyboard.press('ArrowDown');
-    await page.keyboard.press('Enter');
-    await expectFocus('AES128');
+    await expectLeft();
+    await openList();
+    await page.keyboard.press('Escape');
+    await expectLeft();
     expect(await isBusy()).toBe(false);
+    expect(await closings()).toBe(0);
   });
 
   it('copies its data with Enter and shows values in words', async () => {

@@ -1,6 +1,6 @@
 import { faChevronDown } from '@fortawesome/free-solid-svg-icons';
-import { Dropdown, type MenuProps } from 'antd';
-import { useRef } from 'react';
+import type { MenuProps } from 'antd';
+import { MenuDropdown } from '../../foundation/widgets';
 import { Button, Icon } from '../../kit';
 
 export interface MenuAction {
@@ -24,26 +24,20 @@ export interface QuickActionsProps {
 }
 
 export function QuickActions({ title, items, onClick }: QuickActionsProps) {
-  const buttonRef = useRef<HTMLSpanElement>(null);
-  const run = (action: MenuAction) => () => {
-    // A dialog that opens now gives the focus back to where it is at this moment.
-    buttonRef.current?.querySelector('button')?.focus();
-    action.onClick();
-  };
   return (
-    <Dropdown trigger={['click']} placement="bottomLeft" autoFocus menu={{ items: toMenuItems(items, run) }}>
-      <span ref={buttonRef} className="quick-actions">
+    <MenuDropdown placement="bottomLeft" menu={{ items: toMenuItems(items) }}>
+      <span className="quick-actions">
         <Button type="button" buttonType="secondary" small aria-haspopup="menu" onClick={onClick}>
           {title} <Icon icon={faChevronDown} />
         </Button>
       </span>
-    </Dropdown>
+    </MenuDropdown>
   );
 }
 
 type MenuItems = NonNullable<MenuProps['items']>;
 
-function toMenuItems(entries: MenuEntry[], run: (action: MenuAction) => () => void): MenuItems {
+function toMenuItems(entries: MenuEntry[]): MenuItems {
   const items: MenuItems = [];
   for (const entry of entries) {
     if (!entry) continue;
@@ -51,10 +45,10 @@ function toMenuItems(entries: MenuEntry[], run: (action: MenuAction) => () => vo
       // Nothing stands above it for a token that isn't initialised.
       if (items.length > 0) items.push({ type: 'divider' });
     } else if ('items' in entry) {
-      const children = toMenuItems(entry.items, run);
+      const children = toMenuItems(entry.items);
       if (children.length > 0) items.push({ key: entry.title, label: entry.title, children });
     } else {
-      items.push({ key: entry.label, label: entry.label, onClick: run(entry) });
+      items.push({ key: entry.label, label: entry.label, onClick: entry.onClick });
     }
   }
   return items;
