@@ -1,8 +1,9 @@
 import { type ChildProcess, execFile, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { readdirSync, readFileSync, rmSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
+import puppeteer from 'puppeteer-core';
 import { build } from 'vite';
 import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from 'vitest';
 import { type Machine, startMachine } from './fixture/machine';
@@ -131,12 +132,34 @@ describe('a second start', () => {
     ]);
   });
 
+  it('ends after its message box, without a second one and without a trace of its browser', async () => {
+    await start().hears('loaded');
+    const scratch = mkdtempSync(join(machine.home, 'scratch-'));
+    vi.stubEnv('TMPDIR', scratch);
+    const second = start('box');
+    vi.unstubAllEnvs();
+    const [profile] = await vi.waitFor(() => {
+      const found = readdirSync(scratch);
+      readFileSync(join(scratch, found[0]!, 'DevToolsActivePort'));
+      return found;
+    }, 30_000);
+    const port = readFileSync(join(scratch, profile!, 'DevToolsActivePort'), 'utf8').split('\n')[0];
+    const browser = await puppeteer.connect({ browserURL: `http://127.0.0.1:${port}` });
+    const [page] = await browser.pages();
+    const button = await page!.waitForSelector('button');
+    await button!.click().catch(() => undefined);
+    expect(await second.exit).toBe(1);
+    expect(second.told).toEqual([['refused']]);
+    expect(readdirSync(scratch)).toEqual([]);
+  });
+
   it('comes from the system when somebody opens an address of the scheme', async () => {
     const { told, hears } = start();
     await hears('loaded');
     expect(told).toContainEqual(['registered', true]);
     const address = 'hvkeyward:/oauth2/callback?code=a%20b&state=$HOME;c';
-    await new Promise((resolve) => execFile('/usr/bin/xdg-open', [address], resolve));
+    // A messenger that failed would make the opener try the address in web browsers.
+    expect(await new Promise((resolve) => execFile('/usr/bin/xdg-open', [address], resolve))).toBeNull();
     await hears('second-instance');
     expect(told.at(-1)?.[1]).toBe(address);
   });

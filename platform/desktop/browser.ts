@@ -18,6 +18,8 @@ const ARGUMENTS = [
   '--noerrdialogs',
   '--hide-crash-restore-bubble',
   '--disable-gpu',
+  // Each window gets its size when it has something to show: until then it is a speck, not an empty sheet.
+  '--window-size=1,1',
   '--disable-sync',
   '--disable-extensions',
   '--disable-component-update',
@@ -35,11 +37,15 @@ const ARGUMENTS = [
   '--proxy-bypass-list=<-loopback>',
 ];
 
-/** The browser must never offer to keep a PIN or what was typed into a form, nor ask before a second download. */
+/**
+ * The browser must never offer to keep a PIN or what was typed into a form, nor ask before a second download. Its
+ * list of downloads would lie over the window.
+ */
 const PREFERENCES = {
   credentials_enable_service: false,
   credentials_enable_autosignin: false,
   profile: { password_manager_enabled: false, default_content_setting_values: { automatic_downloads: 1 } },
+  download_bubble: { partial_view_enabled: false },
   autofill: { profile_enabled: false, credit_card_enabled: false },
 };
 
@@ -47,6 +53,8 @@ export interface ChromiumOptions {
   /** The folder of the browser's profile, or nothing while another instance may be using it. */
   profile(): string | undefined;
   log: DesktopLog;
+  /** The browser has ended with windows open. */
+  onGone(): void;
   /** Opens a local port for ordinary debugging clients. */
   debuggingPort?: boolean;
 }
@@ -78,6 +86,11 @@ export class Chromium {
     });
     this.openings = opening.catch(() => undefined);
     return opening;
+  }
+
+  /** Waits for openings and closings that are under way. */
+  async settled(): Promise<void> {
+    await this.openings;
   }
 
   /** Ends the browser in order, so that it writes what the pages have stored. */
@@ -129,9 +142,7 @@ export class Chromium {
     browser.once('disconnected', () => {
       if (this.browser !== browser) return;
       this.browser = undefined;
-      if (this.pageCount > 0) {
-        this.options.log.warn('The browser ended with windows open. It starts again with the next window.');
-      }
+      if (this.pageCount > 0) this.options.onGone();
       kill(browser.process());
     });
     const first = await browser.waitForTarget(isPage, { timeout: OPEN_TIMEOUT_MS });
@@ -186,7 +197,13 @@ export class Chromium {
   }
 
   private removeTemporaryProfile(): void {
-    if (this.temporaryProfile) rmSync(this.temporaryProfile, { recursive: true, force: true, maxRetries: 3 });
+    if (!this.temporaryProfile) return;
+    try {
+      rmSync(this.temporaryProfile, { recursive: true, force: true });
+    } catch (error) {
+      // A browser that was killed can still be writing.
+      this.options.log.debug(`A temporary profile stays behind: ${(error as Error).message}`);
+    }
     this.temporaryProfile = undefined;
   }
 }

@@ -11,7 +11,7 @@ import { type Handover, InstanceLock } from './instance-lock';
 import { MessageBoxes } from './message-box';
 import { Messaging } from './messaging';
 import { openInSystemBrowser } from './system-browser';
-import { SystemEntries } from './system-entries';
+import { ADDRESS_FLAG, SystemEntries } from './system-entries';
 import type {
   AboutPanel,
   ApplicationEvents,
@@ -48,6 +48,8 @@ class SystemDesktop extends Emitter<ApplicationEvents> implements Desktop {
   private readonly bus = new SessionBus();
   private readonly notifications: BusNotifications;
   private readonly windows = new Set<BrowserWindow>();
+  /** The system has started this process to hand over an address. */
+  private readonly isMessenger = process.argv.at(-2) === ADDRESS_FLAG;
   /** Second starts that came during the load sequence. */
   private readonly earlyHandovers: Handover[] = [];
 
@@ -59,6 +61,10 @@ class SystemDesktop extends Emitter<ApplicationEvents> implements Desktop {
       // Without the lock, the profile may be in use by the instance that holds it.
       profile: () => (this.lock.isHeld ? join(home, 'browser') : undefined),
       log,
+      onGone: () => {
+        log.warn('The browser ended with windows open. It starts again with the next window.');
+        this.emit('child-process-gone', { reason: 'The browser ended' });
+      },
       debuggingPort: options.devTools,
     });
     this.boxes = new MessageBoxes(() => this.browser.openPage(), log);
@@ -79,8 +85,10 @@ class SystemDesktop extends Emitter<ApplicationEvents> implements Desktop {
     for (const handover of this.earlyHandovers.splice(0)) this.onHandover(handover);
   }
 
-  requestSingleInstanceLock(data?: unknown): Promise<boolean> {
-    return this.lock.acquire({ argv: process.argv, workingFolder: process.cwd(), data });
+  async requestSingleInstanceLock(data?: unknown): Promise<boolean> {
+    const isOnly = await this.lock.acquire({ argv: process.argv, workingFolder: process.cwd(), data });
+    if (!isOnly && this.isMessenger) this.exit(0);
+    return isOnly;
   }
 
   quit(): void {
@@ -92,15 +100,12 @@ class SystemDesktop extends Emitter<ApplicationEvents> implements Desktop {
   exit(code: number): never {
     this.browser.kill();
     this.lock.release();
-    process.exit(code);
+    // After any other code the system's opener would try the address in web browsers.
+    process.exit(this.isMessenger ? 0 : code);
   }
 
   registerUriScheme(scheme: string): Promise<boolean> {
     return this.entries.registerUriScheme(scheme);
-  }
-
-  isUriSchemeRegistered(scheme: string): Promise<boolean> {
-    return this.entries.isUriSchemeRegistered(scheme);
   }
 
   openAtLogin(): Promise<void> {
@@ -128,6 +133,8 @@ class SystemDesktop extends Emitter<ApplicationEvents> implements Desktop {
 
   async showErrorBox(title: string, text: string): Promise<void> {
     await this.boxes.show({ type: 'error', title, message: text });
+    // The program often ends here, and a browser that is still closing would leave its profile behind.
+    await this.browser.settled();
   }
 
   showMessageBox(options: MessageBoxOptions): Promise<number> {

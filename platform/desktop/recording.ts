@@ -90,10 +90,6 @@ export class RecordingDesktop extends Emitter<ApplicationEvents> implements Desk
     return true;
   }
 
-  async isUriSchemeRegistered(scheme: string): Promise<boolean> {
-    return this.uriSchemes.includes(scheme);
-  }
-
   async openAtLogin(): Promise<void> {
     this.opensAtLogin = true;
   }

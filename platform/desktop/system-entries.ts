@@ -5,6 +5,9 @@ import { type Run, run } from './run';
 
 /** The program's entries in the user's system: handler of a URI scheme, and start at login. */
 
+/** Stands before the address when the system starts the program to open one. */
+export const ADDRESS_FLAG = '--address';
+
 export interface SystemEntriesOptions {
   name: string;
   /** Program and arguments that start this program. */
@@ -28,7 +31,10 @@ export class SystemEntries {
   async registerUriScheme(scheme: string): Promise<boolean> {
     try {
       if (this.system === 'linux') {
-        const entry = this.desktopEntry('%u', [`MimeType=x-scheme-handler/${scheme};`, 'NoDisplay=true']);
+        const entry = this.desktopEntry(
+          [ADDRESS_FLAG, '%u'],
+          [`MimeType=x-scheme-handler/${scheme};`, 'NoDisplay=true'],
+        );
         await write(join(dataFolder(), 'applications', `${scheme}.desktop`), entry);
         await this.run('xdg-mime', ['default', `${scheme}.desktop`, `x-scheme-handler/${scheme}`]);
       } else if (this.system === 'win32') {
@@ -44,7 +50,7 @@ export class SystemEntries {
     }
   }
 
-  async isUriSchemeRegistered(scheme: string): Promise<boolean> {
+  private async isUriSchemeRegistered(scheme: string): Promise<boolean> {
     try {
       if (this.system === 'linux') {
         const handler = await this.run('xdg-mime', ['query', 'default', `x-scheme-handler/${scheme}`]);
@@ -85,18 +91,17 @@ export class SystemEntries {
     }
   }
 
-  private desktopEntry(parameter?: string, lines: string[] = []): string {
+  private desktopEntry(parameters: string[] = [], lines: string[] = []): string {
     const { name, command, environment = {} } = this.options;
     const variables = Object.entries(environment).map(([key, value]) => `${key}=${value}`);
     const parts = [...(variables.length > 0 ? ['env', ...variables] : []), ...command].map(
       quoteForDesktopEntry,
     );
-    if (parameter) parts.push(parameter);
     return [
       '[Desktop Entry]',
       'Type=Application',
       `Name=${name}`,
-      `Exec=${parts.join(' ')}`,
+      `Exec=${[...parts, ...parameters].join(' ')}`,
       ...lines,
       '',
     ].join('\n');

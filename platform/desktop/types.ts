@@ -10,7 +10,7 @@ export interface Desktop extends EventSource<ApplicationEvents> {
   start(): void;
   /**
    * True when this is the user's only running instance. Otherwise the running one has received this command
-   * line as its "second-instance" event.
+   * line as its "second-instance" event. A process that the system started for an address alone ends with that.
    */
   requestSingleInstanceLock(data?: unknown): Promise<boolean>;
   /** Fires "before-quit", closes the windows, waits (some seconds at most) for "will-quit", then fires "quit". */
@@ -18,9 +18,11 @@ export interface Desktop extends EventSource<ApplicationEvents> {
   /** Ends the process at once. No window stays behind. */
   exit(code: number): never;
 
-  /** Makes this program the handler of the scheme, for instance "hvkeyward". False when the system refused. */
+  /**
+   * Makes this program the handler of the scheme, for instance "hvkeyward". False when the system, asked
+   * afterwards, names another handler or none.
+   */
   registerUriScheme(scheme: string): Promise<boolean>;
-  isUriSchemeRegistered(scheme: string): Promise<boolean>;
   /** Has the program started at each login of the user. */
   openAtLogin(): Promise<void>;
 
@@ -80,6 +82,7 @@ export interface ProcessGoneDetails {
 export interface WindowOptions {
   /** Belongs to the program: a change by the page is put back. */
   title: string;
+  /** The size it opens with is also its smallest. */
   width: number;
   height: number;
   /** Path of an image. */
@@ -116,7 +119,7 @@ export interface DesktopWindow extends EventSource<WindowEvents> {
   /** Brings the window to the front with the focus, restored if minimised. */
   focus(): void;
   setTitle(title: string): void;
-  /** Of a dialog also the smallest size. */
+  /** Also the smallest size from now on. */
   setSize(width: number, height: number): void;
   center(): void;
   openDevTools(): void;

@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process';
-import type { CDPSession, Page } from 'puppeteer-core';
+import type { CDPSession, Page, Protocol } from 'puppeteer-core';
 import {
   DELIVER_FUNCTION,
   joinTexts,
@@ -92,11 +92,11 @@ export class BrowserWindow extends Emitter<WindowEvents> implements DesktopWindo
 
   setSize(width: number, height: number): void {
     this.size = { width, height };
-    this.setBounds(() => ({ width, height }));
+    this.changeBounds(() => ({ width, height }));
   }
 
   center(): void {
-    this.setBounds(async (page) => {
+    this.changeBounds(async (page) => {
       const { width, height } = this.size;
       const [screenWidth, screenHeight] = await page.evaluate(() => [screen.availWidth, screen.availHeight]);
       return {
@@ -201,7 +201,7 @@ export class BrowserWindow extends Emitter<WindowEvents> implements DesktopWindo
         if (message.focused) this.host.onFocus(this);
         break;
       case 'resized':
-        if (this.options.dialog) this.setBounds(() => this.size);
+        this.keepSize();
         break;
       case 'title':
         if (this.options.dialog) this.focus();
@@ -217,10 +217,22 @@ export class BrowserWindow extends Emitter<WindowEvents> implements DesktopWindo
     }
   }
 
-  private setBounds(bounds: (page: Page) => Bounds | Promise<Bounds>): void {
+  /** The browser lets the user resize every window at will. */
+  private keepSize(): void {
+    this.changeBounds((_page, current) => {
+      if (this.options.dialog) return this.size;
+      if (current.windowState !== 'normal') return {};
+      return {
+        width: Math.max(this.size.width, current.width!),
+        height: Math.max(this.size.height, current.height!),
+      };
+    });
+  }
+
+  private changeBounds(find: (page: Page, current: Bounds) => Bounds | Promise<Bounds>): void {
     this.changeFrame(async (page, session) => {
-      const wanted = await bounds(page);
       const { windowId, bounds: current } = await session.send('Browser.getWindowForTarget');
+      const wanted = await find(page, current);
       if (Object.entries(wanted).every(([side, value]) => current[side as keyof Bounds] === value)) return;
       if (current.windowState !== 'normal') {
         await session.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'normal' } });
@@ -250,12 +262,7 @@ export class BrowserWindow extends Emitter<WindowEvents> implements DesktopWindo
   }
 }
 
-interface Bounds {
-  left?: number;
-  top?: number;
-  width: number;
-  height: number;
-}
+type Bounds = Protocol.Browser.Bounds;
 
 /** Runs in the page. The empty page that a window begins with has no such function. */
 function callInPage(name: string, text: string): void {

@@ -137,6 +137,21 @@ describe('a window', () => {
     );
   });
 
+  it('grows with the user, and returns to its first size when it gets smaller', async () => {
+    const page = await pageOf(await open());
+    const session = await page.createCDPSession();
+    const { windowId } = await session.send('Browser.getWindowForTarget');
+    const resize = async (width: number, height: number) => {
+      await session.send('Browser.setWindowBounds', { windowId, bounds: { width, height } });
+      await eventually(async () => {
+        const size = await page.evaluate(() => [innerWidth, innerHeight]);
+        expect(size).toEqual([Math.max(width, 700), Math.max(height, 500)]);
+      });
+    };
+    await resize(900, 800);
+    await resize(600, 650);
+  });
+
   it('takes the focus back from another window while it is a dialog', async () => {
     const other = await open({}, { target: 'other' });
     const dialog = await open({ dialog: true });
