@@ -28,7 +28,7 @@ export interface IPCContextValue {
 }
 
 async function ipcInvoke<T>(message: IPCMessage): Promise<IPCReply<T>> {
-  // The reply repeats the request, PINs included: that part ends here.
+  // The reply repeats the request, which nobody here needs.
   const { orgMsg, ...reply } = (await bridge.invoke('main', message)) as IPCReply<T> & { orgMsg: unknown };
   return reply;
 }

@@ -1,3 +1,5 @@
+import dayjs from 'dayjs';
+import 'dayjs/locale/de';
 import { describe, expect, it, vi } from 'vitest';
 import { IPCException } from './client/ipc-exception';
 import { Misc } from './misc';
@@ -36,6 +38,17 @@ describe('withinPeriod', () => {
     expect(Misc.withinPeriod(date, 30)).toBe(isWithin);
     vi.useRealTimers();
   });
+});
+
+it.each([
+  { language: 'de', browser: ['en-US'], date: '05. März 2025' },
+  { language: 'en', browser: ['de-DE', 'en-GB', 'en'], date: '05 Mar 2025' },
+])('writes dates in the language of the window ($language), not of the browser ($browser)', (row) => {
+  vi.stubGlobal('navigator', { languages: row.browser });
+  dayjs.locale(row.language);
+  expect(Misc.convertToDate('2025-03-05T12:00:00')).toBe(row.date);
+  dayjs.locale('en');
+  vi.unstubAllGlobals();
 });
 
 it('compares maps by their values, whatever their order', () => {

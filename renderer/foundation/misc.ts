@@ -1,3 +1,5 @@
+import dayjs from 'dayjs';
+
 const DATE = { year: 'numeric', month: 'short', day: '2-digit' } as const;
 const TIME = { hour: '2-digit', minute: '2-digit', second: '2-digit', hourCycle: 'h23' } as const;
 
@@ -57,16 +59,16 @@ export class Misc {
 
   /** Such as "Mar 05, 2025". */
   static convertToDate(value: DateLike): string {
-    return new Date(value).toLocaleDateString(undefined, DATE);
+    return new Date(value).toLocaleDateString(dateLocale(), DATE);
   }
 
   static convertToDateTime(value: DateLike): string {
-    return new Date(value).toLocaleString(undefined, { ...DATE, ...TIME });
+    return new Date(value).toLocaleString(dateLocale(), { ...DATE, ...TIME });
   }
 
   /** Such as "03/05/2025, 17:04:09". */
   static convert(dateText: string): string {
-    return new Date(dateText).toLocaleString(undefined, { ...DATE, month: '2-digit', ...TIME });
+    return new Date(dateText).toLocaleString(dateLocale(), { ...DATE, month: '2-digit', ...TIME });
   }
 
   /** Whether the date lies ahead, but less than this many calendar days. */
@@ -110,6 +112,12 @@ export class Misc {
   static isLin(): boolean {
     return isPlatform('linux');
   }
+}
+
+/** The window's language, as it is spoken where the user lives. */
+function dateLocale(): string {
+  const language = dayjs.locale();
+  return navigator.languages.find((tag) => tag.split('-', 1)[0] === language) ?? language;
 }
 
 const isPlatform = (start: string) => navigator.platform.toLowerCase().startsWith(start);

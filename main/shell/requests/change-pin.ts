@@ -4,6 +4,7 @@ import { Misc } from '../../core/misc';
 import { t } from '../../locales';
 import type { BaseToken } from '../../token/base-token';
 import { removePinStatusFile } from '../../token/kinds/pin-status';
+import { tokenHooks } from '../../token/token-hooks';
 
 const log = Logger.getLogger('IPCHandleTokenCommand');
 
@@ -49,6 +50,8 @@ async function prove(token: BaseToken, { userType, oldPin }: PinChange): Promise
     await token.logout(userType);
   } catch (error) {
     log.error(`changePin():${Misc.getErrMsg(error)}`);
+    // The attempt has ended the user's login.
+    tokenHooks.sendUpdate();
     const who = userType === UserType.SO ? 'administrator' : 'user';
     throw new Error(t('error.pin-validation-failed', { userType: who }));
   }

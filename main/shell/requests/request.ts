@@ -1,3 +1,5 @@
+import { toLogText } from '../../core/log-text';
+
 /** A window's request. What `parameter` holds beside its type is the sender's word: each class checks it. */
 export interface IPCRequest {
   from: string;
@@ -6,7 +8,7 @@ export interface IPCRequest {
 
 export interface IPCReply {
   success: boolean;
-  /** The request as it came. */
+  /** The request as it came, without its PINs and files: those need not travel back. */
   orgMsg: IPCRequest;
   data?: unknown;
   error?: string;
@@ -21,10 +23,14 @@ export abstract class IPCCmd {
   abstract execute(): Promise<IPCReply>;
 
   protected done(data?: unknown): IPCReply {
-    return { success: true, orgMsg: this.ipcMsg, data };
+    return { success: true, orgMsg: this.repeatRequest(), data };
   }
 
   protected failed(error?: string): IPCReply {
-    return { success: false, orgMsg: this.ipcMsg, error };
+    return { success: false, orgMsg: this.repeatRequest(), error };
+  }
+
+  private repeatRequest(): IPCRequest {
+    return JSON.parse(toLogText(this.ipcMsg));
   }
 }
