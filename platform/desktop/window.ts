@@ -269,7 +269,7 @@ function callInPage(name: string, text: string): void {
   (globalThis as unknown as Record<string, ((text: string) => void) | undefined>)[name]?.(text);
 }
 
-/** Runs in the page: keeps the browser's developer tools and page menu out of the program's windows. */
+/** Runs in the page: keeps the browser's developer tools, page menu and addresses out of the program's windows. */
 function withoutBrowserTools(): void {
   window.addEventListener('contextmenu', (event) => {
     const isEditable = (event.target as Element).closest('input, textarea, [contenteditable]') !== null;
@@ -284,4 +284,15 @@ function withoutBrowserTools(): void {
     },
     true,
   );
+  // The browser shows the address of the link under the pointer. Within a window it tells the user nothing.
+  window.addEventListener('mousemove', ({ target }) => {
+    const link = (target as Element).closest<HTMLAnchorElement>('a[href]');
+    if (link?.origin !== location.origin) return;
+    const href = link.getAttribute('href')!;
+    const restore = () => link.setAttribute('href', href);
+    link.removeAttribute('href');
+    for (const event of ['mousedown', 'click', 'mouseleave']) {
+      link.addEventListener(event, restore, { capture: true, once: true });
+    }
+  });
 }

@@ -124,6 +124,14 @@ describe('a window', () => {
     await eventually(async () => expect(await title()).toBe('Newer'));
   });
 
+  it('hides the address of a link of its own from the pointer, and follows it', async () => {
+    const page = await pageOf(await open());
+    await page.hover('#inside');
+    expect(await page.$eval('#inside', (link) => link.getAttribute('href'))).toBeNull();
+    await page.click('#inside');
+    await eventually(async () => expect(await page.evaluate(() => location.pathname)).toBe('/inside'));
+  });
+
   it('returns to its size as a dialog', async () => {
     const window = await open({ dialog: true });
     const page = await pageOf(window);
