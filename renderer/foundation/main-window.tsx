@@ -10,15 +10,15 @@ import './frame/frame.css';
 /** The frame of the main window with the page that its path names. */
 export function MainWindow({ pages, loadScriptTools }: Omit<Contents, 'windows'>) {
   const match = findRoute(useContextPath());
-  useEffect(() => {
-    if (!match) windowHistory.push(ContextPath.DASHBOARD);
-  }, [match]);
   const Page = match && pages[match.route];
+  useEffect(() => {
+    if (!Page) windowHistory.push(ContextPath.DASHBOARD);
+  }, [Page]);
   return (
     <div className="app-frame">
-      <AppNav />
+      <AppNav pages={pages} />
       <div className="app-column">
-        <AppNavHeader loadScriptTools={loadScriptTools} />
+        <AppNavHeader pages={pages} loadScriptTools={loadScriptTools} />
         <main className="app-page">
           <Suspense fallback={<Spinner />}>{Page && <Page path="" id="" {...match.parameters} />}</Suspense>
         </main>

@@ -30,6 +30,15 @@ export interface PageProps {
 
 export type Pages = Partial<Record<Route, ComponentType<PageProps>>>;
 
+/** These are offered in advanced mode. */
+export const ADVANCED_PAGES = [
+  ContextPath.KEYSTORES,
+  ContextPath.SERVICES,
+  ContextPath.DEVICES,
+  ContextPath.DIAGNOSTICS,
+  ContextPath.SETTINGS,
+] as const;
+
 /** Contents of the windows beside the main one, by the `target` of their address. */
 export type Windows = Partial<Record<'enroll' | 'termsAndConditions' | 'pinpad', ComponentType>>;
 

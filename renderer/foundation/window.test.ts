@@ -96,6 +96,20 @@ describe('a window', () => {
   });
 });
 
+it('offers no page that it lacks, and leaves the path of one', async () => {
+  const config = structuredClone(exampleConfiguration);
+  config.setting.diagnosis = true;
+  window.answers['Config Get'] = { data: config };
+  await open('/sign-in');
+  await expectText('h1', 'dashboard');
+  const textsOf = (selector: string) =>
+    window.page.$$eval(selector, (elements) => elements.map((element) => element.textContent));
+  expect(await textsOf('.kit-nav-link')).toEqual(['Dashboard', 'Tokens']);
+  await window.page.click('.app-header [aria-label=Menu]');
+  await window.page.waitForSelector('.header-menu [role=menuitem]');
+  expect(await textsOf('.header-menu [role=menuitem]')).toEqual(['Close']);
+});
+
 describe('messages of the main process', () => {
   beforeEach(() => open());
 

@@ -1,19 +1,20 @@
 import { ActionRequests, type ActionRequestsProps } from '../notices/action-requests';
 import { NoticeBell } from '../notices/notice-bell';
+import type { Pages } from '../routes';
 import { USER_GUIDE_LINK } from '../settings';
 import { Breadcrumbs } from './breadcrumbs';
 import { HelpMenu } from './help-menu';
 import { UserMenu } from './user-menu';
 
 /** The top bar of the main window. */
-export function AppNavHeader(props: ActionRequestsProps) {
+export function AppNavHeader({ pages, ...actionTools }: ActionRequestsProps & { pages: Pages }) {
   return (
     <header className="app-header">
       <Breadcrumbs />
       <NoticeBell />
       <HelpMenu guide={USER_GUIDE_LINK} />
-      <UserMenu />
-      <ActionRequests {...props} />
+      <UserMenu pages={pages} />
+      <ActionRequests {...actionTools} />
     </header>
   );
 }

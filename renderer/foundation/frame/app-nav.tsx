@@ -12,7 +12,7 @@ import { ContextPath } from '../../../common/context-path';
 import { type NavItem, Navigation, type NavigationHistory } from '../../kit';
 import { AppContext } from '../app-context';
 import { useContextPath, windowHistory } from '../history';
-import { NAVI_I18N_MAP } from '../routes';
+import { ADVANCED_PAGES, NAVI_I18N_MAP, type Pages, type Route } from '../routes';
 import { TOKEN_GROUP } from './breadcrumbs';
 
 /** So many clicks on the application's icon bring up what only support needs. */
@@ -30,7 +30,7 @@ const history: NavigationHistory = {
 };
 
 /** The side navigation of the main window. */
-export function AppNav() {
+export function AppNav({ pages }: { pages: Pages }) {
   const { t } = useTranslation();
   const { tokens, config, userInfos } = useContext(AppContext);
   const [clicks, setClicks] = useState(0);
@@ -53,25 +53,23 @@ export function AppNav() {
       .filter(({ enable, available }) => enable && available)
       .map(({ id, path, tokenInfo }) => page(`${ContextPath.TOKENS}/${path}/${id}`, tokenInfo.label));
     const advancedPages = [
-      page(ContextPath.KEYSTORES),
-      page(ContextPath.SERVICES),
-      ...(hasUser ? [page(ContextPath.DEVICES)] : []),
-      page(ContextPath.DIAGNOSTICS),
-      page(ContextPath.SETTINGS),
+      ...ADVANCED_PAGES.filter((path) => hasUser || path !== ContextPath.DEVICES).map((path) => page(path)),
       ...(isForSupport
         ? [page(ContextPath.PREFERENCES), page(ContextPath.SCRIPT_RUNNER, 'Script runner')]
         : []),
-    ];
+    ].filter(({ path }) => pages[path as Route]);
     const tokenGroup = { id: 'nav-tokens', name: t('token.nav'), path: TOKEN_GROUP, icon: faKey };
     const advancedGroup = { id: 'nav-advanced', name: t('header.advanced'), icon: faScrewdriverWrench };
     return [
       { ...page(ContextPath.DASHBOARD), icon: faHouse },
       group(tokenGroup, tokenPages),
-      ...(hasUser ? [{ ...page(ContextPath.CERTIFICATE_PROFILES), icon: faAddressCard }] : []),
+      ...(hasUser && pages[ContextPath.CERTIFICATE_PROFILES]
+        ? [{ ...page(ContextPath.CERTIFICATE_PROFILES), icon: faAddressCard }]
+        : []),
       ...(isSigningIn ? [{ ...page(ContextPath.SIGN_IN), icon: faRightToBracket }] : []),
-      ...(isAdvanced ? [group(advancedGroup, advancedPages)] : []),
+      ...(isAdvanced && advancedPages.length > 0 ? [group(advancedGroup, advancedPages)] : []),
     ];
-  }, [t, tokens, hasUser, isSigningIn, isAdvanced, isForSupport]);
+  }, [t, pages, tokens, hasUser, isSigningIn, isAdvanced, isForSupport]);
 
   const header = {
     appIcon: (

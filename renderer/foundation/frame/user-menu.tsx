@@ -10,6 +10,7 @@ import { AppContext, ContextType } from '../app-context';
 import { IPCClient } from '../client/ipc-client';
 import { IPCContext } from '../ipc-context';
 import { Misc } from '../misc';
+import { ADVANCED_PAGES, type Pages } from '../routes';
 import { ToastContext } from '../toast-context';
 import { HKWModal } from '../widgets/hkw-modal';
 import { HeaderMenu } from './header-button';
@@ -20,7 +21,7 @@ const SIGN_OUT_VERSION = '1.4.0';
 const canSignOut = ({ hksVersion }: UserInfo) => gte(coerce(hksVersion) ?? '0.0.0', SIGN_OUT_VERSION);
 
 /** Who is signed in, and what concerns the whole window. */
-export function UserMenu() {
+export function UserMenu({ pages }: { pages: Pages }) {
   const { t } = useTranslation();
   const { ipcInvoke } = useContext(IPCContext);
   const { pushToast } = useContext(ToastContext);
@@ -28,7 +29,9 @@ export function UserMenu() {
   const [isSigningOut, setSigningOut] = useState(false);
   const userId = userInfos[0]?.id ?? '';
   const isAdvanced = config?.setting.diagnosis;
-  const canSignIn = config?.keystores.some(({ id, enable }) => id === 'HVSWKS' && enable);
+  const canSignIn =
+    pages[ContextPath.SIGN_IN] && config?.keystores.some(({ id, enable }) => id === 'HVSWKS' && enable);
+  const hasAdvancedPages = ADVANCED_PAGES.some((path) => pages[path]);
 
   const syncUser = async () => {
     try {
@@ -97,7 +100,7 @@ export function UserMenu() {
     ...(userInfos.some(canSignOut)
       ? [{ key: 'sign-out', label: t('header.sign-out'), onClick: () => setSigningOut(true) }]
       : []),
-    ...(config
+    ...(config && hasAdvancedPages
       ? [
           {
             key: 'advanced',
