@@ -24,7 +24,7 @@ const desktop = createDesktop({
 useDesktop(desktop);
 
 function developmentEnvironment(): Record<string, string> {
-  const names = ['NODE_ENV', 'HKW_PLATFORM', 'HKW_ENABLE_DEVTOOL', 'PATH'];
+  const names = ['NODE_ENV', 'HKW_PLATFORM', 'HKW_ENABLE_DEVTOOL', 'HKW_BROWSER', 'PATH'];
   return Object.fromEntries(names.map((name) => [name, process.env[name] ?? '']));
 }
 

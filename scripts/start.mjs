@@ -4,16 +4,20 @@ import { delimiter, join } from 'node:path';
 import { ensurePackages, ensurePrograms, giveUp, root, run } from './setup.mjs';
 
 /** `npm start`: sets the machine up, builds and starts the program as a development run. */
+const isLinux = process.platform === 'linux';
+if (isLinux && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY) {
+  giveUp('No display: start this in a graphical session, or set DISPLAY (for example: xvfb-run npm start).');
+}
 ensurePackages();
+const { runnerImport } = await import('vite');
+const { findBrowser } = (await runnerImport(join(root, 'platform/desktop/find-browser.ts'))).module;
+const browser = findBrowser() ? {} : { chromium: 'chromium' };
+if (isLinux) ensurePrograms({ ...browser, 'xdg-utils': 'xdg-open' });
+else ensurePrograms(browser);
+
 // Developer tools would open with every window of a development run.
 const env = { NODE_ENV: 'development', HKW_ENABLE_DEVTOOL: 'false', ...process.env };
-if (process.platform === 'linux') {
-  ensurePrograms({ chromium: 'chromium', 'xdg-utils': 'xdg-open' });
-  if (!env.DISPLAY && !env.WAYLAND_DISPLAY) {
-    giveUp(
-      'No display: start this in a graphical session, or set DISPLAY (for example: xvfb-run npm start).',
-    );
-  }
+if (isLinux) {
   // Linux stands in for macOS: the program then runs its real roads, with the tools that macOS would have.
   env.HKW_PLATFORM ??= 'mac';
   env.PATH = [join(root, 'testbed/mac-tools'), env.PATH].join(delimiter);

@@ -58,10 +58,10 @@ export class AppContext {
     this.trayIconPath = `${this.assetPath}/tray-icons/${Misc.isMac() ? 'mac' : 'win'}/`;
     const override = process.env.HKW_ENABLE_DEVTOOL;
     this.showDevTools = override === undefined ? Misc.isDebug() : override.toLowerCase() === 'true';
-    ConfigManager.getInstance().onChange((next, previous) => {
+    ConfigManager.getInstance().onChange(async (next, previous) => {
       if (JSON.stringify(next.keystores) === JSON.stringify(previous.keystores)) return;
       log.info('changedConfig(): keystore conf change, calling reload');
-      this.reload().catch((error) => log.error(`reload():${Misc.getErrMsg(error)}`));
+      await this.reload();
     });
   }
 
@@ -108,10 +108,14 @@ export class AppContext {
   async reload(): Promise<void> {
     this.dashboard?.send('recvoverlay', JSON.stringify({ parameter: { overlay: true } }));
     for (const closeWindow of this.windowsToClose) closeWindow();
-    await this.finalize();
-    await this.initialize();
-    await this.activate();
-    await this.reloadDashboard();
+    try {
+      await this.finalize();
+      await this.initialize();
+      await this.activate();
+    } finally {
+      // The overlay lies over the dashboard until its page loads again.
+      await this.reloadDashboard();
+    }
   }
 
   async waitForActivate(): Promise<void> {
@@ -180,9 +184,6 @@ export class AppContext {
       this.dashboardLoaded = false;
       desktop().dock?.hide();
     });
-    window.on('render-process-gone', (details) =>
-      log.debug(`dashboard: render-process-gone, details=${JSON.stringify(details)}`),
-    );
     this.showDashboard().catch((error) => log.error(`showDashboard():${Misc.getErrMsg(error)}`));
   }
 

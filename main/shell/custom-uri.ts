@@ -24,6 +24,13 @@ export async function customUriCall(urlStr: string): Promise<void> {
   if (route === 'dashboard') await context.openWaitFocusDashboard();
 }
 
+/** For the log: what follows the route can be the answer of a sign-in, which is as good as a password. */
+export function toLogText(argv: readonly string[]): string {
+  return JSON.stringify(
+    argv.map((argument) => (argument.startsWith(URI_SCHEME) ? argument.split(/[?#]/, 1)[0] : argument)),
+  );
+}
+
 /** What a command line asks for stands last in it. Gives false when that is nothing the program knows. */
 export async function handleLastArgument(argv: readonly string[]): Promise<boolean> {
   const last = argv.at(-1) ?? '';
@@ -34,7 +41,7 @@ export async function handleLastArgument(argv: readonly string[]): Promise<boole
 
 /** The user has started the program again while this one runs. */
 export async function secondInstance(argv: string[], workingFolder: string, data: unknown): Promise<void> {
-  log.debug(`AppEvent[second-instance]:${JSON.stringify({ argv, workingFolder, data })}`);
+  log.debug(`AppEvent[second-instance]:${toLogText(argv)}, ${JSON.stringify({ workingFolder, data })}`);
   if (await handleLastArgument(argv)) return;
   const context = AppContext.getInstance();
   if (context.dashboard) context.focusDashboard();

@@ -1,8 +1,8 @@
 import { desktop } from '../../platform/desktop';
 import { Logger } from '../core/logger';
 import { Misc } from '../core/misc';
-import { t } from '../locales';
 import { AppContext } from './app-context';
+import { handleError } from './critical-error';
 import { customUriCall, secondInstance } from './custom-uri';
 import { IPCClient } from './ipc-client';
 import { readySequence } from './ready-sequence';
@@ -10,29 +10,16 @@ import { registerRequests } from './requests';
 
 const log = Logger.getLogger('Main');
 
-/** Logs a failure that nobody handled, and shows it once the desktop is ready. The program lives on. */
-export async function handleError(message: string, stack = ''): Promise<void> {
-  log.error(`handleError():${message}`);
-  if (stack !== '') log.error(`handleError():stacktrace=${stack}`);
-  if (!desktop().isReady) return;
-  await desktop().showMessageBox({
-    type: 'error',
-    title: t('error.main-critical-error'),
-    message,
-    detail: stack,
-    icon: AppContext.getInstance().aboutIconPath,
-  });
-}
-
 /** Who listens to what, for the life of the process. */
 export function registerEvents(): void {
   process.on('uncaughtException', (error) => {
     log.error("ErrorHandler Detected 'uncaughtException'");
-    void handleError(error.message, error.stack);
+    void handleError(Misc.getErrMsg(error), error?.stack);
   });
   process.on('unhandledRejection', (reason) => {
-    log.error("ErrorHandler Detected 'unhandledRejection'");
-    void handleError(Misc.getErrMsg(reason), reason instanceof Error ? reason.stack : '');
+    const details = reason instanceof Error ? reason.stack : JSON.stringify(reason);
+    log.error(`ErrorHandler Detected 'unhandledRejection' ${details}`);
+    void handleError(Misc.getErrMsg(reason));
   });
 
   const app = desktop();
@@ -47,6 +34,10 @@ export function registerEvents(): void {
   });
   app.on('second-instance', secondInstance);
   app.on('open-url', customUriCall);
+  app.on('open-file', (path) => log.warn(`AppEvent[open-file]:Unsupported file type, ignoring ${path}`));
+  app.on('render-process-gone', (window, details) =>
+    log.debug(`AppEvent[render-process-gone]:${window.address}, details=${JSON.stringify(details)}`),
+  );
   app.on('child-process-gone', (details) =>
     log.debug(`AppEvent[child-process-gone]:${JSON.stringify(details)}`),
   );

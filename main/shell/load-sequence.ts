@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from 'node:fs';
+import { readFileSync } from 'node:fs';
 import https from 'node:https';
 import { rootCertificates } from 'node:tls';
 import { desktop } from '../../platform/desktop';
@@ -37,6 +37,7 @@ export async function loadSequence(): Promise<void> {
   trustExtraCertificates();
   await requireSingleInstance();
   if (Misc.isWin()) await requirePowerShell();
+  log.info('init: Hardware Acceleration is disabled');
   await registerScheme();
   if (!Misc.isWin()) await openAtLogin();
   registerEvents();
@@ -55,11 +56,13 @@ function trustExtraCertificates(): void {
     log.debug('init: NODE_EXTRA_CA_CERTS is not defined');
     return;
   }
-  if (!existsSync(file)) {
-    log.debug(`init: CA File NotFound ${file}`);
+  let certificates: string;
+  try {
+    certificates = readFileSync(file, 'ascii');
+  } catch (error) {
+    log.debug(`init: CA File NotFound ${file}: ${Misc.getErrMsg(error)}`);
     return;
   }
-  const certificates = readFileSync(file, 'ascii');
   if (certificates === '') {
     log.debug(`init: CA File is Empty${file}`);
     return;
@@ -71,9 +74,8 @@ function trustExtraCertificates(): void {
 async function requireSingleInstance(): Promise<void> {
   if (await desktop().requestSingleInstanceLock()) return;
   log.error('init: the app has already been launched');
-  // The running instance has received the command line. On Windows, or when that only asked for an address to
-  // be opened (Linux starts the program for each), this is answer enough.
-  if (Misc.isWin() || process.argv.at(-1)?.startsWith(URI_SCHEME)) desktop().exit(1);
+  // On Windows it is answer enough that the running instance has received the command line.
+  if (Misc.isWin()) desktop().exit(1);
   await refuse('app-has-already-been-launched');
 }
 

@@ -5,6 +5,7 @@ import type { Session } from '../../platform/cryptoki/session';
 import { desktop } from '../../platform/desktop';
 import type { DesktopWindow } from '../../platform/desktop/types';
 import { ConfigManager } from '../core/config/config-manager';
+import { toLogText } from '../core/log-text';
 import { Logger } from '../core/logger';
 import { Misc } from '../core/misc';
 import type { Slot } from '../pkcs11/slot';
@@ -57,6 +58,8 @@ export class PINDialog {
 
   private async login(): Promise<boolean> {
     const infoMsg = PINDialog.infoMsg;
+    // Since the token was loaded, wrong PINs may have locked it.
+    this.token.update();
     const { label, manufacturerID, flags } = this.token;
     PINDialog.clearInfoMsg();
     log.debug(`login():${JSON.stringify({ label, manufacturerID, tokenId: this.tokenId, infoMsg })}`);
@@ -96,7 +99,9 @@ export class PINDialog {
     return !this.loginSuccess;
   }
 
-  private async answer({ event, from, parameter }: PinMessage, window: DesktopWindow): Promise<void> {
+  private async answer(message: PinMessage, window: DesktopWindow): Promise<void> {
+    log.debug(`answer():${toLogText(message)}`);
+    const { event, from, parameter } = message;
     if (event !== 'authentication' || from !== 'PinPad' || !parameter) {
       log.error(`answer():Ignoring a message of the PIN window, event=${event}, from=${from}`);
       return;

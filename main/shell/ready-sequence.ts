@@ -9,7 +9,8 @@ import { Misc } from '../core/misc';
 import { ProxyManager } from '../core/net/proxy-manager';
 import { currentLanguage, t } from '../locales';
 import { AppContext } from './app-context';
-import { handleLastArgument } from './custom-uri';
+import { handleError } from './critical-error';
+import { handleLastArgument, toLogText } from './custom-uri';
 import { IPCClient } from './ipc-client';
 import { MenuFactory } from './menu';
 
@@ -18,7 +19,7 @@ const log = Logger.getLogger('Main');
 const REQUEST_ORIGIN = 'hvkeyward://localhost';
 
 /** What happens once the desktop is ready, in this order. A step that fails doesn't keep the later ones back. */
-const STEPS: readonly [label: string, step: () => unknown][] = [
+const STEPS: readonly [label: string, step: (startMs: number) => unknown][] = [
   ['0) Prepare', prepare],
   ['2.1) Initialize AppContext', () => AppContext.getInstance().initialize()],
   ['2.2) Activate AppContext', () => AppContext.getInstance().activate()],
@@ -26,27 +27,25 @@ const STEPS: readonly [label: string, step: () => unknown][] = [
     '3) Initialize Widget (Locale and Task Tray) ',
     () => AppContext.getInstance().createTray(MenuFactory.create),
   ],
-  [
-    '9) App Ready Message ',
-    () => log.info(`Now Application is ready, version ${AppContext.getInstance().version}`),
-  ],
-  ['10) Handle command line argument', handleCommandLine],
+  ['9) App Ready Message ', tellReady],
+  ['10) Handle command line argument (custom URI or SMPB decryption)', handleCommandLine],
 ];
 
 export async function readySequence(): Promise<void> {
-  const start = performance.now();
+  const startMs = performance.now();
   log.info(`AppEvent[ready]:locale=${currentLanguage()}, os=${version()} ${release()}`);
   log.info(`AppEvent[ready]:user=${ContextUtils.getUsername()}, home=${ContextUtils.getUserHomeDir()}`);
   log.info(`AppEvent[ready]:environment=${Object.keys(process.env).join(', ')}`);
   for (const [label, step] of STEPS) {
     log.debug(`AppEvent[ready]:${label}`);
     try {
-      await step();
+      await step(startMs);
     } catch (error) {
-      log.error(`AppEvent[ready]:${label}: ${Misc.getErrMsg(error)}`);
+      log.error(`AppEvent[ready]:${label} failed`);
+      // Nobody waits for the box: the user may be away.
+      void handleError(Misc.getErrMsg(error), error instanceof Error ? error.stack : '');
     }
   }
-  log.info(`AppEvent[ready]:elapsed = ${(performance.now() - start).toFixed(2)}(ms)`);
 }
 
 async function prepare(): Promise<void> {
@@ -61,8 +60,10 @@ async function prepare(): Promise<void> {
   ]);
   defaultSession.onBeforeSendHeaders((headers) => ({ ...headers, origin: REQUEST_ORIGIN }));
   defaultSession.setCertificateVerifyProc((check) => {
-    log.debug(`setCertificateVerifyProc():host=${check.hostname}, error=${check.errorCode}`);
-    return check.errorCode;
+    const { hostname, subjectName, errorCode, verificationResult } = check;
+    log.debug(`CertificateVerify:host=${hostname}, subject=${subjectName}, error=${errorCode}`);
+    log.info(`CertificateVerify:result=${verificationResult}`);
+    return errorCode;
   });
   await ProxyManager.getInstance().setProxyToSession(defaultSession);
   ConfigManager.getInstance().onChange(() =>
@@ -76,10 +77,17 @@ async function prepare(): Promise<void> {
   );
 }
 
+function tellReady(startMs: number): void {
+  const line = '='.repeat(45);
+  log.info(`AppEvent[ready]:elapsed = ${(performance.now() - startMs).toFixed(2)}(ms)`);
+  for (const text of [line, 'Now Application is ready', line]) log.info(text);
+  log.info(`Version = ${AppContext.getInstance().version}`);
+}
+
 async function handleCommandLine(): Promise<void> {
   const argv = process.argv.slice(2);
   if (argv.length === 0) return;
-  log.info(`AppEvent[ready]:command line=${JSON.stringify(argv)}`);
+  log.info(`AppEvent[ready]:command line=${toLogText(argv)}`);
   if (await handleLastArgument(argv)) return;
   log.warn('AppEvent[ready]:Last command is neither a custom URI nor an SMPB decrypt request');
   log.warn('AppEvent[ready]:Ignoring command line argument');

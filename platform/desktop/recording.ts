@@ -77,7 +77,7 @@ export class RecordingDesktop extends Emitter<ApplicationEvents> implements Desk
   quit(): void {
     this.emit('before-quit');
     for (const window of this.openWindows) window.close();
-    void Promise.allSettled(this.emit('will-quit')).then(() => this.emit('quit'));
+    void Promise.allSettled(this.emit('will-quit')).then(() => Promise.allSettled(this.emit('quit')));
   }
 
   exit(code: number): never {

@@ -57,7 +57,7 @@ export class WatchedSettings<T extends object> {
       if ((error as NodeJS.ErrnoException).code === 'ENOENT') return undefined;
       throw error;
     }
-    return parseSettings(text, basename(this.file)) as T;
+    return parseSettings(text, this.file) as T;
   }
 
   /** Takes over an edit from outside. While the file is unreadable, the last readable content holds. */
@@ -99,7 +99,7 @@ export class WatchedSettings<T extends object> {
   }
 }
 
-function parseSettings(text: string, name: string): Record<string, unknown> {
+function parseSettings(text: string, file: string): Record<string, unknown> {
   let settings: unknown;
   try {
     // Windows editors like to put a byte order mark first.
@@ -107,8 +107,8 @@ function parseSettings(text: string, name: string): Record<string, unknown> {
   } catch (error) {
     // The engine may quote the text around the fault, and a password may stand there.
     const reason = (error as Error).message.replace(/, .* is not valid JSON$/s, '');
-    throw new SyntaxError(`${name} isn't valid JSON: ${reason}`);
+    throw new SyntaxError(`${file} isn't valid JSON: ${reason}`);
   }
-  if (!isRecord(settings)) throw new Error(`${name} doesn't hold a JSON object`);
+  if (!isRecord(settings)) throw new Error(`${file} doesn't hold a JSON object`);
   return settings;
 }

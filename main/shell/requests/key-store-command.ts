@@ -1,6 +1,9 @@
+import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
 import { TokenManager } from '../../token/token-manager';
 import { IPCCmd, type IPCReply } from './request';
+
+const log = Logger.getLogger('IPCHandleKeyStoreCommand');
 
 /** Switches a key store on or off. */
 export class IPCHandleKeyStoreCommand extends IPCCmd {
@@ -9,7 +12,10 @@ export class IPCHandleKeyStoreCommand extends IPCCmd {
     if (!parameter?.event) return this.failed('Invalid parameter');
     const { event, keyStoreId } = parameter;
     if (event !== 'EnableKeyStore' && event !== 'DisableKeyStore') return this.failed('Unsupported event');
-    if (typeof keyStoreId !== 'string' || keyStoreId.trim() === '') return this.failed('Invalid keyStoreId');
+    if (typeof keyStoreId !== 'string' || keyStoreId.trim() === '') {
+      log.error(`execute():Invalid keyStoreId=${JSON.stringify(keyStoreId)}`);
+      return this.failed('Invalid keyStoreId');
+    }
     try {
       await TokenManager.getInstance().setKeyStoreState(keyStoreId, event === 'EnableKeyStore');
       return this.done();

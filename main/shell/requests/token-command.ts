@@ -1,3 +1,4 @@
+import type { Result } from '../../../common/result';
 import type { RegistrationOption } from '../../../common/token-results';
 import { Misc } from '../../core/misc';
 import type { BaseToken } from '../../token/base-token';
@@ -31,9 +32,7 @@ const EVENTS: Record<string, Event> = {
     assertKeyStore(token, 'HVSWKS', 'PWK');
     if (!REGISTRATION_OPTIONS.includes(regType)) throw new Error('Invalid parameter');
     const option = regType as RegistrationOption;
-    const result = Misc.isMac() ? await token.registerToken(option) : await token.registerProvider(option);
-    if (!result.success) throw new Error(result.error);
-    return result;
+    return Misc.isMac() ? token.registerToken(option) : token.registerProvider(option);
   },
   ReloadTokenCerts: (token) => tokenHooks.reloadCertificates(token.hash),
 };
@@ -46,7 +45,10 @@ export class IPCHandleTokenCommand extends IPCCmd {
       const token = TokenManager.getInstance().getToken(String(parameter.tokenId));
       const run = Object.hasOwn(EVENTS, parameter.event) ? EVENTS[parameter.event] : undefined;
       if (!run) return this.failed('Unsupported event');
-      return this.done(await run(token, parameter));
+      const data = await run(token, parameter);
+      // The result of a registration says itself whether it succeeded.
+      const { success = true, error } = (data ?? {}) as Partial<Result>;
+      return { ...this.done(data), success, error };
     } catch (error) {
       return this.failed(Misc.getErrMsg(error));
     }

@@ -1,0 +1,341 @@
+import { beforeAll, describe, expect, it, vi } from 'vitest';
+import { UserType } from '../../common/enums';
+import { IPCMessage } from '../../common/ipc-message';
+import { useDesktop } from '../../platform/desktop';
+import { ExitError, RecordingDesktop, type RecordingWindow } from '../../platform/desktop/recording';
+import type { MenuItem } from '../../platform/desktop/types';
+import { configure, keyStore } from '../../testbed/key-stores';
+import { makeToken, PIN, SO_PIN } from '../../testbed/tokens';
+import { ConfigManager } from '../core/config/config-manager';
+import { Logger } from '../core/logger';
+import { type CmdResponse, ShellExec } from '../core/shell-exec';
+import { TokenManager } from '../token/token-manager';
+import { AppContext } from './app-context';
+import { IPCClient } from './ipc-client';
+import { loadSequence } from './load-sequence';
+import { PINDialog } from './pin-dialog';
+
+/** The whole shell on a desktop that only records. The test plays the user, the windows and the system. */
+
+vi.mock(import('../../platform/cryptoki/load'), async (original) =>
+  (await import('../../testbed/load-from-sources')).loadFromSources(original),
+);
+vi.stubEnv('NODE_ENV', 'development');
+vi.stubEnv('HKW_PLATFORM', 'mac');
+
+const desktop = new RecordingDesktop();
+useDesktop(desktop);
+const context = () => AppContext.getInstance();
+const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: 10_000, interval: 10 });
+
+const lines: string[] = [];
+function recordLog(): void {
+  Logger.getInstance().setTarget({
+    level: 'silly',
+    write: (level, name, line) => lines.push(`${level} ${name}.${line}`),
+  });
+}
+
+async function openDashboard(): Promise<RecordingWindow> {
+  const opening = context().openWaitFocusDashboard();
+  await eventually(() => expect(context().dashboard).toBeDefined());
+  const window = context().dashboard as RecordingWindow;
+  await request('Window', { event: 'FinishLoad' });
+  await opening;
+  return window;
+}
+
+const request = (type: string, parameter: object, from = 'Dashboard') =>
+  desktop.invoke('main', IPCMessage.create(from, { type, ...parameter }), desktop.windows[0]);
+
+describe('The program refuses to start', () => {
+  const refusal = async () => {
+    desktop.boxes.length = 0;
+    await expect(loadSequence()).rejects.toThrow(ExitError);
+    expect(desktop.exitCode).toBe(1);
+    return desktop.boxes.map(({ message }) => message);
+  };
+
+  it('beside a running instance, and says so except on Windows', async () => {
+    desktop.isSecondInstance = true;
+    expect(await refusal()).toEqual([expect.stringContaining('already running')]);
+    vi.stubEnv('HKW_PLATFORM', 'win');
+    expect(await refusal()).toEqual([]);
+    desktop.isSecondInstance = false;
+  });
+
+  it.each<Partial<CmdResponse>>([
+    { stdout: '7\r\n' },
+    { stdout: '' },
+    { stdout: '5', code: 1 },
+    { stdout: '5', error: 'The term is not recognized' },
+    { stdout: '5.1' },
+  ])('on Windows when the probe for PowerShell 5 answers %j', async (answer) => {
+    const response = { success: true, error: '', stdout: '', code: 0, ...answer };
+    vi.spyOn(ShellExec.getInstance(), 'runCmd').mockResolvedValueOnce(response);
+    expect(await refusal()).toEqual([expect.stringContaining('PowerShell')]);
+  });
+});
+
+describe('The running program', () => {
+  beforeAll(async () => {
+    vi.stubEnv('HKW_PLATFORM', 'mac');
+    vi.stubEnv('NODE_EXTRA_CA_CERTS', '/absent/ca.pem');
+    configure(keyStore('HVSWKS', '', { type: 'SWToken', removable: false }));
+    process.argv = ['node', 'main.js'];
+    await loadSequence();
+    recordLog();
+    // One step fails, and the later ones run all the same.
+    vi.spyOn(context(), 'initialize').mockRejectedValueOnce(new Error('no memory'));
+    desktop.start();
+    await eventually(() => expect(lines.join('\n')).toContain('Now Application is ready'));
+    expect(desktop.boxes.at(-1)).toMatchObject({ type: 'error', message: 'no memory' });
+    await context().reload();
+  });
+
+  const labels = (menu: MenuItem[]) => menu.map((item) => ('label' in item ? item.label : '-'));
+  const click = (...path: string[]) => {
+    let items = desktop.trays[0]!.menu;
+    for (const label of path) {
+      const item = items.find((each) => 'label' in each && each.label === label);
+      if (item?.type === 'submenu') items = item.items;
+      else if (item && 'click' in item) return item.click();
+    }
+    throw new Error(`No entry ${path}`);
+  };
+
+  it('waits in the tray, registered with the system, without a window', () => {
+    expect(context().activated).toBe(true);
+    expect([desktop.uriSchemes, desktop.opensAtLogin]).toEqual([['hvkeyward'], true]);
+    expect(desktop.trays).toMatchObject([{ toolTip: 'Halvern Keyward' }]);
+    expect(desktop.windows).toEqual([]);
+  });
+
+  it('opens one dashboard, however it is asked, and lives on when it closes', async () => {
+    const window = await openDashboard();
+    expect(window.options).toMatchObject({ title: 'Halvern Keyward (V1.3.7)', width: 1024, height: 768 });
+    window.isFocused = false;
+    desktop.emit('second-instance', ['node', 'main.js', 'hvkeyward://dashboard/'], '/', undefined);
+    await eventually(() => expect(window.isFocused).toBe(true));
+    expect(desktop.openWindows).toHaveLength(1);
+
+    window.close();
+    expect([context().dashboard, context().dashboardLoaded, desktop.exitCode]).toEqual([undefined, false, 1]);
+    const { popUps } = desktop.trays[0]!;
+    desktop.emit('second-instance', ['node', 'main.js'], '/', undefined);
+    await eventually(() => expect(desktop.trays[0]!.popUps).toBe(popUps + 1));
+  });
+
+  it('shows no dashboard of another version than its own', async () => {
+    vi.spyOn(context(), 'getPackagedVersion').mockResolvedValueOnce('1.4.0\n');
+    await context().openWaitFocusDashboard();
+    expect(context().dashboard).toBeUndefined();
+    expect(desktop.boxes.at(-1)).toMatchObject({ type: 'warning' });
+  });
+
+  it('ignores addresses that mean nothing, and keeps what they carry out of the log', async () => {
+    const [boxes, windows] = [desktop.boxes.length, desktop.windows.length];
+    for (const address of ['hvkeyward://[', 'hvkeyward:/unknown?code=c0de-4711', 'hvkeyward:x#c0de-4711']) {
+      await Promise.all(desktop.emit('second-instance', ['node', address], '/', undefined));
+      await Promise.all(desktop.emit('open-url', address));
+    }
+    expect([desktop.boxes.length, desktop.windows.length]).toEqual([boxes, windows]);
+    expect(lines.join('\n')).toContain('hvkeyward:/unknown');
+    expect(lines.join('\n')).not.toContain('c0de-4711');
+  });
+
+  it('speaks the language chosen in its menu, and tells the windows', async () => {
+    expect(labels(desktop.trays[0]!.menu)).toEqual(['Dashboard', 'Update', 'Language', 'About', '-', 'Exit']);
+    const window = await openDashboard();
+    await click('Language', 'Deutsch');
+    expect(labels(desktop.trays[0]!.menu)).toContain('Sprache');
+    const news = window.sent.map(({ args }) => JSON.parse(String(args[0])));
+    expect(
+      news.map(({ from, parameter }) => [from, parameter.langCode ?? parameter.config?.setting.locale]),
+    ).toEqual([
+      ['ConfigManager', 'de'],
+      ['Menu', 'de'],
+    ]);
+    await click('Sprache', 'English');
+    await click('Update', 'Enable Auto Update');
+    expect(ConfigManager.getInstance().getConfig().setting).toMatchObject({ locale: 'en', autoUpdate: true });
+    window.close();
+  });
+
+  it('loads the dashboard anew after a change of key stores, even when a manager fails', async () => {
+    const window = await openDashboard();
+    vi.spyOn(TokenManager.getInstance(), 'start').mockRejectedValueOnce(new Error('broken library'));
+    configure(keyStore('HVSWKS', '', { type: 'SWToken', removable: false, friendlyName: 'Another' }));
+    await eventually(() => expect(window.loads).toHaveLength(2));
+    expect(window.sent.map(({ channel }) => channel)).toContain('recvoverlay');
+    expect(context().activated).toBe(false);
+    await context().reload();
+    expect(context().activated).toBe(true);
+    window.close();
+  });
+
+  it.each([
+    ['Command', { command: '{"command":"/api/v1/none"}' }, { data: { success: true, error: '' } }],
+    ['Config', { event: 'Get' }, { data: { setting: { locale: 'en' } } }],
+    ['Config', { event: 'Update', config: { setting: { locale: 'en' } } }, { success: true }],
+    ['Config', { event: 'Update' }, { success: false, error: 'No config found in parameter.' }],
+    ['Config', { event: 'Drop' }, { success: false, error: 'Invalid event: Drop' }],
+    ['OpenLink', { url: 'https://example.org/a' }, { success: true }],
+    ['OpenLink', { url: 'file:///etc/passwd' }, { success: false }],
+    ['OpenLink', { url: 'hvkeyward://dashboard' }, { success: false }],
+    ['Window', { event: 'Resize' }, { success: true }],
+    ['KeyStoreCommand', { event: 'EnableKeyStore', keyStoreId: ' ' }, { error: 'Invalid keyStoreId' }],
+    ['KeyStoreCommand', { event: 'Drop', keyStoreId: 'HVSWKS' }, { error: 'Unsupported event' }],
+    ['TokenCommand', { tokenId: 'HVSWKS-0' }, { error: 'Invalid parameter' }],
+    [
+      'TokenCommand',
+      { event: 'GetTokenPinStatus', tokenId: 'X-0' },
+      { error: expect.stringContaining('No token found for X-0') },
+    ],
+  ])('answers the request %s %j', async (type, parameter, reply) => {
+    const answer = await request(type, parameter);
+    expect(answer).toMatchObject({ orgMsg: { parameter: { type, ...parameter } }, ...reply });
+    expect(desktop.openedLinks.filter((link) => !link.startsWith('https:'))).toEqual([]);
+  });
+
+  it.each([
+    ['Dashboard', { type: 'Command', command: 'no JSON' }, /JSON/],
+    ['Dashboard', { type: 'Unknown' }, 'Command not yet implemented'],
+    ['EnrollWindow', { type: 'Config', event: 'Get' }, 'Command not yet implemented'],
+    ['PinPad', { type: 'Window' }, 'Command not yet implemented'],
+  ])('fails a request of %s for %j', async (from, { type, ...parameter }, error) => {
+    await expect(request(type, parameter, from)).rejects.toThrow(error);
+  });
+
+  it('fails an invocation without a message', async () => {
+    await expect(desktop.invoke('main', undefined, desktop.windows[0])).rejects.toThrow('Argument not found');
+  });
+
+  it('registers a token, and passes on why it did not', async () => {
+    const token = await makeToken();
+    vi.spyOn(TokenManager.getInstance(), 'getToken').mockReturnValue(
+      Object.assign(token, { id: 'HVSWKS-9' }),
+    );
+    const register = vi.spyOn(token, 'registerToken');
+    for (const result of [
+      { success: true, error: '' },
+      { success: false, error: 'Installed already' },
+    ]) {
+      register.mockResolvedValueOnce(result);
+      const reply = await request('TokenCommand', { event: 'RegisterToken', regType: 'register' });
+      expect(reply).toMatchObject({ ...result, data: result });
+    }
+    vi.mocked(TokenManager.getInstance().getToken).mockRestore();
+  });
+
+  it('changes both PINs of a token only when both present ones are right', async () => {
+    const token = await makeToken();
+    vi.spyOn(TokenManager.getInstance(), 'getToken').mockReturnValue(token);
+    const change = {
+      event: 'ChangePin',
+      userType: 'UserAndSO',
+      soUserOldPin: SO_PIN,
+      soUserNewPin: 'officer-5678',
+      userOldPin: 'wrong-5678',
+      userNewPin: 'user-5678',
+    };
+    expect(await request('TokenCommand', change)).toMatchObject({ success: false });
+    expect(await request('TokenCommand', { ...change, userOldPin: undefined })).toMatchObject({
+      error: 'User old and new PINs are required',
+    });
+    expect(await request('TokenCommand', { ...change, userOldPin: PIN })).toMatchObject({ success: true });
+    expect(await token.login(UserType.USER, 'user-5678')).toMatchObject({ success: true });
+    for (const pin of [SO_PIN, PIN, 'officer-5678', 'user-5678', 'wrong-5678']) {
+      expect(lines.join('\n')).not.toContain(pin);
+    }
+    vi.mocked(TokenManager.getInstance().getToken).mockRestore();
+  });
+
+  describe('asks for a PIN', () => {
+    const ask = async () => {
+      const token = await makeToken();
+      const login = token.login(UserType.USER, '').then(
+        ({ success }) => success,
+        (error) => error,
+      );
+      await eventually(() => expect(PINDialog.dialog).toBeDefined());
+      const window = PINDialog.dialog as RecordingWindow;
+      await eventually(() => expect(window.loads).toHaveLength(1));
+      const type = (parameter: object, from = 'PinPad', sender = window) =>
+        desktop.receive(
+          'pin',
+          IPCMessage.create(from, { type: 'Pin', ...parameter }, 'authentication'),
+          sender,
+        );
+      return { token, login, window, type };
+    };
+
+    it('until one is right, under the overlay of the dashboard', async () => {
+      const dashboard = await openDashboard();
+      PINDialog.setInfoMsg('For the signature');
+      const { login, window, type } = await ask();
+      expect(window.options).toMatchObject({ title: 'Token Logon', width: 580, height: 430, dialog: true });
+      expect(window.loads[0]).toMatchObject({ target: 'pinpad', locale: 'en', infoMsg: 'For the signature' });
+      type({ pin: PIN }, 'Dashboard');
+      type({ pin: PIN }, 'PinPad', dashboard);
+      type({ pin: 'wrong-5678' });
+      await eventually(() => expect(window.sent).toHaveLength(1));
+      const [failure, flags] = window.sent[0]!.args;
+      expect(JSON.parse(String(failure)).message).toContain('CKR_PIN_INCORRECT');
+      expect(flags).toEqual(expect.any(Number));
+      type({ pin: PIN });
+      expect(await login).toBe(true);
+      expect(window.isDestroyed).toBe(true);
+      const overlays = dashboard.sent.filter(({ channel }) => channel === 'recvoverlay');
+      expect(overlays.map(({ args }) => JSON.parse(String(args[0])).parameter.overlay)).toEqual([
+        true,
+        false,
+      ]);
+      dashboard.close();
+    });
+
+    it('and opens for a locked token as such', async () => {
+      const { token, login, window, type } = await ask();
+      expect(window.options.height).toBe(360);
+      const state = Number(window.loads[0]!.tokenState);
+      for (let tries = 1; tries <= 20; tries++) {
+        type({ pin: 'wrong-5678' });
+        await eventually(() => expect(window.sent).toHaveLength(tries));
+        if (String(window.sent.at(-1)!.args[0]).includes('CKR_PIN_LOCKED')) break;
+      }
+      type({ cancel: true });
+      expect(await login).toContain('canceled');
+      const again = token.login(UserType.USER, '').catch(() => 'cancelled');
+      await eventually(() =>
+        expect((PINDialog.dialog as RecordingWindow | undefined)?.loads).toHaveLength(1),
+      );
+      expect(Number((PINDialog.dialog as RecordingWindow).loads[0]!.tokenState)).not.toBe(state);
+      PINDialog.dialog!.close();
+      expect(await again).toBe('cancelled');
+    });
+
+    it.each([
+      { cancel: true, pin: '' },
+      { cancel: false, pin: '' },
+    ])('and gives up at %j', async (answer) => {
+      const { login, type } = await ask();
+      type(answer);
+      expect(await login).toContain('canceled');
+    });
+  });
+
+  it('sends news to the windows that are meant', async () => {
+    const window = await openDashboard();
+    await IPCClient.send(IPCMessage.create('Test', {}), ['enroll']);
+    expect(window.sent).toEqual([]);
+    await IPCClient.send(IPCMessage.create('Test', {}), ['dashboard']);
+    expect(window.sent).toMatchObject([{ channel: 'render' }]);
+  });
+
+  it('stops what it has started when it quits, with code 1', async () => {
+    desktop.exitCode = undefined;
+    desktop.quit();
+    await eventually(() => expect(desktop.exitCode).toBe(1));
+    expect([context().activated, desktop.openWindows]).toEqual([false, []]);
+  });
+});
