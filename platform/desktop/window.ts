@@ -14,6 +14,8 @@ import { type Messaging, parsePageMessage } from './messaging';
 import { answer, ORIGIN } from './page-server';
 import type { DesktopLog, DesktopWindow, WindowEvents, WindowOptions } from './types';
 
+const DEV_TOOLS_SIZE = { width: 1000, height: 700 };
+
 export interface WindowHost {
   readonly log: DesktopLog;
   readonly messaging: Messaging;
@@ -109,7 +111,12 @@ export class BrowserWindow extends Emitter<WindowEvents> implements DesktopWindo
   }
 
   openDevTools(): void {
-    this.changeFrame((page) => page.openDevTools());
+    this.changeFrame(async (page) => {
+      if (await page.hasDevTools()) return;
+      const session = await (await page.openDevTools()).createCDPSession();
+      const { windowId } = await session.send('Browser.getWindowForTarget');
+      await session.send('Browser.setWindowBounds', { windowId, bounds: DEV_TOOLS_SIZE });
+    });
   }
 
   setOverlayIcon(): void {
@@ -159,7 +166,6 @@ export class BrowserWindow extends Emitter<WindowEvents> implements DesktopWindo
       await page.emulateNetworkConditions({ upload: 1e9, download: 1e9, latency: 0 });
     }
     this.center();
-    if (options.dialog) this.keepAbove();
   }
 
   private onLoad(): void {
@@ -169,6 +175,7 @@ export class BrowserWindow extends Emitter<WindowEvents> implements DesktopWindo
     this.isLoaded = true;
     this.deliver({ kind: 'title', title: this.title });
     if (isFirst) {
+      if (this.options.dialog && process.platform === 'linux') this.keepAbove();
       this.emit('ready-to-show');
       this.emit('show');
     }
@@ -251,14 +258,14 @@ export class BrowserWindow extends Emitter<WindowEvents> implements DesktopWindo
   }
 
   /** The browser offers no window above the others. Many X11 desktops do, through this program. */
-  private keepAbove(): void {
-    this.on('ready-to-show', () => {
-      if (process.platform !== 'linux') return;
-      spawn('wmctrl', ['-F', '-r', this.title, '-b', 'add,above'], { stdio: 'ignore' }).on(
-        'error',
-        () => undefined,
-      );
-    });
+  private keepAbove(tries = 10): void {
+    if (this.isDestroyed || tries === 0) return;
+    spawn('wmctrl', ['-F', '-r', this.title, '-b', 'add,above'], { stdio: 'ignore' })
+      .on('error', () => undefined)
+      .on('exit', (code) => {
+        // The frame takes the title over from the page a moment later.
+        if (code !== 0) setTimeout(() => this.keepAbove(tries - 1), 100);
+      });
   }
 }
 
