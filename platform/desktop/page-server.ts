@@ -43,9 +43,9 @@ export async function answer(request: HTTPRequest, server: PageServer): Promise<
 }
 
 async function respond(path: string, { pages, icon }: PageServer): Promise<Partial<ResponseForRequest>> {
-  let file = join(pages, extname(path) === '' ? ENTRY_PAGE : normalize(decodeURIComponent(path)));
-  if (path === '/favicon.ico' && icon) file = icon;
   try {
+    const page = extname(path) === '' ? ENTRY_PAGE : normalize(decodeURIComponent(path));
+    const file = path === '/favicon.ico' && icon ? icon : join(pages, page);
     return {
       status: 200,
       contentType: CONTENT_TYPES[extname(file).toLowerCase()] ?? 'application/octet-stream',

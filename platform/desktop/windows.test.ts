@@ -106,10 +106,12 @@ describe('a window', () => {
     const page = await pageOf(await open());
     const statuses = await page.evaluate(() =>
       Promise.all(
-        ['/tokens', '/absent.js', '/..%2fcreate.ts'].map(async (path) => (await fetch(path)).status),
+        ['/tokens', '/absent.js', '/..%2fcreate.ts', '/%zz.js'].map(
+          async (path) => (await fetch(path)).status,
+        ),
       ),
     );
-    expect(statuses).toEqual([200, 404, 404]);
+    expect(statuses).toEqual([200, 404, 404, 404]);
   });
 
   it('keeps its title when the page changes it, and takes a new one from the program', async () => {
