@@ -1,10 +1,10 @@
 import { faEye, faEyeSlash } from '@fortawesome/free-solid-svg-icons';
-import { type ChangeEvent, type KeyboardEvent, useState } from 'react';
+import { type AriaAttributes, type ChangeEvent, type KeyboardEvent, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { controlLocales, Icon } from '../../kit';
 import './widgets.css';
 
-export interface PasswordInputProps {
+export interface PasswordInputProps extends Pick<AriaAttributes, 'aria-invalid' | 'aria-describedby'> {
   id?: string;
   placeHolder?: string;
   /** The first text; later ones are ignored. */

@@ -2,26 +2,19 @@ import type { ReactNode } from 'react';
 import type { CertDto } from '../../foundation/records/cert-dto';
 import type { TokenDto } from '../../foundation/records/token-dto';
 
-/** What every dialog of the token page gets. */
+/** What the page of a token gives to a dialog, which is open for as long as it is drawn. */
 export interface TokenDialogProps {
   token: TokenDto;
-  show: boolean;
   onClose(): void;
-}
-
-export interface CertDialogProps extends TokenDialogProps {
-  cert: CertDto;
-  /** The certificates of all tokens. */
-  certs: CertDto[];
-}
-
-/** What the page gives to a dialog that it opens. */
-export interface DialogFrame extends TokenDialogProps {
   /** Has the page load its data anew, once the dialog has closed. */
   reload(): void;
 }
 
-export type DrawDialog = (frame: DialogFrame) => ReactNode;
+export interface CertDialogProps extends TokenDialogProps {
+  cert: CertDto;
+}
+
+export type DrawDialog = (frame: TokenDialogProps) => ReactNode;
 
 /**
  * Opens a dialog of the token page. From its first request to the main process until it has closed, the page stays

@@ -98,14 +98,15 @@ function InfoDialog({
   data,
   head = ['Attribute', 'Value'],
   rows = [],
-  ...dialog
+  onClose,
 }: InfoDialogProps) {
   const { t } = useTranslation();
   return (
     <HKWModal
-      {...dialog}
+      show
       title={t(`token.modals.${title}`, { tokenLabel: token.tokenInfo.label })}
       copyData={JSON.stringify(data, null, 2)}
+      onClose={onClose}
       body={
         <div className="info-table">
           <table>
@@ -140,11 +141,10 @@ export interface CertDetailsModalProps {
   cert: CertDto;
   /** The token that holds the certificate. What only a login can tell is shown while it is logged in. */
   token?: TokenDto;
-  show: boolean;
   onClose(): void;
 }
 
-export function CertDetailsModal({ cert, token, ...dialog }: CertDetailsModalProps) {
+export function CertDetailsModal({ cert, token, onClose }: CertDetailsModalProps) {
   const { t } = useTranslation();
   const details = new Map<string, string | number>([
     [t('cert.subject'), describeName(cert.subjectMap)],
@@ -160,7 +160,7 @@ export function CertDetailsModal({ cert, token, ...dialog }: CertDetailsModalPro
     details.set(t('cert.priv-key'), yesOrNo(cert.privateKey));
     if (!token.id.includes(KeyStoreIds.MACOS)) details.set(t('cert.extractable'), yesOrNo(cert.extractable));
   }
-  return <HKWModal {...dialog} title={t('cert.cert-details')} mapData={details} />;
+  return <HKWModal show title={t('cert.cert-details')} mapData={details} onClose={onClose} />;
 }
 
 const yesOrNo = (value: boolean) => (value ? 'Yes' : 'No');

@@ -23,10 +23,10 @@ beforeEach(() => {
   Object.assign(window.answers, answers);
 });
 
-async function open(token: TokenRecord): Promise<void> {
+async function open(token: TokenRecord, sign = '.token-view'): Promise<void> {
   window.answers.token = { tokens: [token] };
   await page.goto(`${window.origin}/tokens/${token.keyStorePath}/${token.id}`);
-  await page.waitForSelector('.token-view');
+  await page.waitForSelector(sign);
   window.requests.length = 0;
 }
 const soon = (check: () => Promise<void> | void) => vi.waitFor(check, { timeout: 5000, interval: 20 });
@@ -245,6 +245,28 @@ describe('while its page is open, a token', () => {
     await window.tell('TokenManager', plugged('removed', 'Work card'));
     await page.waitForSelector('.dashboard');
     expect(await path()).toBe('/dashboard');
+  });
+
+  it.each([
+    { name: 'all tokens are chosen in the navigation', happen: () => press('Tokens', '.kit-nav-link') },
+    {
+      name: 'it leaves the list',
+      happen: () => {
+        window.answers.token = { tokens: [] };
+        return window.tell('TokenManager', update);
+      },
+    },
+  ])('shows its certificates even if $name while they load', async ({ happen }) => {
+    let answer = (_: object) => {};
+    window.answers.certificate = () =>
+      new Promise<object>((resolve) => {
+        answer = resolve;
+      });
+    await open(card, '.app-page .hkw-spinner');
+    await happen();
+    await new Promise((resolve) => setTimeout(resolve, 100));
+    answer({ certificates: exampleCertificates });
+    await expectTexts(NAMES, 'Alice on card');
   });
 
   it('that changes loads anew and closes a dialog that holds nothing yet', async () => {

@@ -29,25 +29,30 @@ export default function Certificates({ id }: PageProps) {
   /** The open dialog has asked the main process for something, so it must not go before the user closes it. */
   const [isDialogKept, setDialogKept] = useState(false);
 
+  const tokenId = useRef(id);
+  const lastLoad = useRef<Promise<unknown>>(undefined);
   const load = useEffectEvent(async () => {
     // The navigation's group of all tokens has a path of its own, which leaves the page where it is.
-    const tokenId = id.includes('parent') ? shown?.token.id : id;
-    const token = tokens.find((candidate) => candidate.id === tokenId);
+    if (!id.includes('parent')) tokenId.current = id;
+    const token = tokens.find((candidate) => candidate.id === tokenId.current);
+    // What is shown stays, and what is being loaded still comes.
     if (!token) return;
     setDrawDialog(undefined);
     setLoading(true);
-    const data = await loadCertificateData(token.id, ipcInvoke);
-    if (wanted !== loaded.current) return;
+    const loading = loadCertificateData(token.id, ipcInvoke);
+    lastLoad.current = loading;
+    const data = await loading;
+    if (lastLoad.current !== loading) return;
     setShown({ token, ...data });
     setLoading(false);
   });
-  const wanted = useMemo(() => ({ tokens, id, reloads }), [tokens, id, reloads]);
-  const loaded = useRef<typeof wanted>(undefined);
+  const occasion = useMemo(() => ({ tokens, id, reloads }), [tokens, id, reloads]);
+  const lastOccasion = useRef<typeof occasion>(undefined);
   useEffect(() => {
-    if (isDialogKept || loaded.current === wanted) return;
-    loaded.current = wanted;
+    if (isDialogKept || lastOccasion.current === occasion) return;
+    lastOccasion.current = occasion;
     void load();
-  }, [isDialogKept, wanted]);
+  }, [isDialogKept, occasion]);
 
   useIPCMessage(({ from, parameter }) => {
     if (from !== 'TokenManager' || !shown?.token.isHwToken()) return;
@@ -86,7 +91,6 @@ export default function Certificates({ id }: PageProps) {
       <IPCContext value={dialogContext}>
         {drawDialog?.({
           token: shown.token,
-          show: true,
           onClose: closeDialog,
           reload: () => setReloads((count) => count + 1),
         })}

@@ -124,11 +124,16 @@ function useTokenActions({ token, showDialog }: TokenUXProps): MenuEntry[] {
     {
       title: t('token.policies.view'),
       items: [
-        dialog(hasPolicies, 'token.policies.keystore', (frame) => (
-          <HKWModal {...frame} title={t('token.policies.keystore')} mapData={getKeyStorePolicy(token)} />
+        dialog(hasPolicies, 'token.policies.keystore', ({ onClose }) => (
+          <HKWModal
+            show
+            title={t('token.policies.keystore')}
+            mapData={getKeyStorePolicy(token)}
+            onClose={onClose}
+          />
         )),
-        dialog(hasPolicies, 'token.policies.pin', (frame) => (
-          <HKWModal {...frame} title={t('token.policies.pin')} mapData={getPinPolicy(token)} />
+        dialog(hasPolicies, 'token.policies.pin', ({ onClose }) => (
+          <HKWModal show title={t('token.policies.pin')} mapData={getPinPolicy(token)} onClose={onClose} />
         )),
       ],
     },

@@ -6,10 +6,10 @@ import { Misc } from '../../../foundation/misc';
 import { type Toast, ToastContext } from '../../../foundation/toast-context';
 import { HKWModal } from '../../../foundation/widgets';
 import { Button } from '../../../kit';
-import type { DialogFrame } from '../dialog-props';
+import type { TokenDialogProps } from '../dialog-props';
 import { PinField, readPin } from './pin-field';
 
-export interface ChangePinModalProps extends DialogFrame {
+export interface ChangePinModalProps extends TokenDialogProps {
   /** Changes the administrator PIN and the user PIN together. */
   changeSoAndUserPin?: boolean;
 }
@@ -29,13 +29,7 @@ const SO_AND_USER_FIELDS: Fields = [
   ['newPIN', 'pin.label.new-user'],
 ];
 
-export function ChangePinModal({
-  show,
-  token,
-  onClose,
-  reload,
-  changeSoAndUserPin = false,
-}: ChangePinModalProps) {
+export function ChangePinModal({ token, onClose, reload, changeSoAndUserPin = false }: ChangePinModalProps) {
   const { t } = useTranslation();
   const { ipcInvoke } = useContext(IPCContext);
   const { pushToast } = useContext(ToastContext);
@@ -90,17 +84,14 @@ export function ChangePinModal({
 
   return (
     <HKWModal
-      show={show}
+      show
       title={t('change-pin.title')}
       body={fields.map(([name, label]) => (
         <PinField key={name} id={name} label={t(label)} error={errors[name]} />
       ))}
       submitBtn={<Button type="submit">{t('button.change-pin')}</Button>}
       onSubmit={changePin}
-      onClose={() => {
-        setErrors({});
-        onClose();
-      }}
+      onClose={onClose}
     />
   );
 }

@@ -4,19 +4,14 @@ import { useTranslation } from 'react-i18next';
 import { AppContext, ContextType } from '../../../foundation/app-context';
 import { IPCClient } from '../../../foundation/client/ipc-client';
 import { IPCContext } from '../../../foundation/ipc-context';
-import type { CertDto } from '../../../foundation/records/cert-dto';
 import { ToastContext } from '../../../foundation/toast-context';
 import { Trans } from '../../../foundation/trans';
 import { HKWModal } from '../../../foundation/widgets';
 import { Button, Icon } from '../../../kit';
-import type { DialogFrame } from '../dialog-props';
-
-export interface DeleteModalProps extends DialogFrame {
-  cert: CertDto;
-}
+import type { CertDialogProps } from '../dialog-props';
 
 /** Deletes a certificate with its key pair once the user agrees. */
-export function DeleteModal({ show, cert, onClose, reload }: DeleteModalProps) {
+export function DeleteModal({ cert, onClose, reload }: CertDialogProps) {
   const { t } = useTranslation();
   const { ipcInvoke } = useContext(IPCContext);
   const { loadContexts } = useContext(AppContext);
@@ -37,7 +32,7 @@ export function DeleteModal({ show, cert, onClose, reload }: DeleteModalProps) {
 
   return (
     <HKWModal
-      show={show}
+      show
       title={
         <>
           <Icon icon={faExclamationCircle} color="var(--color-red)" /> {t('token.modals.delete-title')}

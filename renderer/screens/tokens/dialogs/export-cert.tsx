@@ -10,13 +10,13 @@ import { PKIUtils } from '../../../foundation/pki-utils';
 import type { CertDto } from '../../../foundation/records/cert-dto';
 import type { TokenDto } from '../../../foundation/records/token-dto';
 import { ToastContext } from '../../../foundation/toast-context';
-import { HKWModal, MapData, PasswordInput } from '../../../foundation/widgets';
+import { HKWModal, MapData } from '../../../foundation/widgets';
 import { Button, Select } from '../../../kit';
-import type { TokenDialogProps } from '../dialog-props';
+import type { CertDialogProps } from '../dialog-props';
 import { findIssuers } from '../export/issuers';
 import { PKCS7 } from '../export/pkcs7';
 import { X509 } from '../export/x509';
-import { readPin } from './pin-field';
+import { PasswordField, readPin } from './pin-field';
 import { RadioField } from './radio-field';
 
 const FORMATS = [
@@ -31,8 +31,7 @@ const P12_ENC_ALGO_DEFAULT = 'AES-256-CBC';
 const MIN_PASSWORD_LENGTH = 8;
 const PASSWORD_ID = 'export-password';
 
-export interface ExportModalProps extends TokenDialogProps {
-  cert: CertDto;
+export interface ExportModalProps extends CertDialogProps {
   /** Where issuers are looked for: the certificates of all tokens. */
   certs: CertDto[];
 }
@@ -47,7 +46,7 @@ function isOffered(format: Format, token: TokenDto, cert: CertDto): boolean {
 }
 
 /** Saves a certificate as a file, on demand with its private key and issuers. */
-export function ExportModal({ show, token, cert, certs, onClose }: ExportModalProps) {
+export function ExportModal({ token, cert, certs, onClose }: ExportModalProps) {
   const { t } = useTranslation();
   const { ipcInvoke } = useContext(IPCContext);
   const { pushToast } = useContext(ToastContext);
@@ -109,7 +108,7 @@ export function ExportModal({ show, token, cert, certs, onClose }: ExportModalPr
 
   return (
     <HKWModal
-      show={show}
+      show
       title={t('export-cert.title')}
       body={
         <>
@@ -131,16 +130,12 @@ export function ExportModal({ show, token, cert, certs, onClose }: ExportModalPr
                 value={encAlgo}
                 onChange={setEncAlgo}
               />
-              <div className="kit-field">
-                <label className="kit-field-label" htmlFor={PASSWORD_ID}>
-                  {t('label.pwd')}
-                </label>
-                <PasswordInput
-                  id={PASSWORD_ID}
-                  placeHolder={t('export-cert.label.8-char-req', { format })}
-                  handleChange={({ target }) => setPasswordLength(target.value.length)}
-                />
-              </div>
+              <PasswordField
+                id={PASSWORD_ID}
+                label={t('label.pwd')}
+                placeHolder={t('export-cert.label.8-char-req', { format })}
+                handleChange={({ target }) => setPasswordLength(target.value.length)}
+              />
             </>
           )}
           {format !== 'X509' && issuers.length > 0 && (

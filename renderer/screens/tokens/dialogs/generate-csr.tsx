@@ -21,7 +21,7 @@ interface KeyChoice {
 }
 
 /** Has the token make a key pair, and shows the request for a certificate of it. */
-export function GenCsrModal({ show, token, onClose }: TokenDialogProps) {
+export function GenCsrModal({ token, onClose }: TokenDialogProps) {
   const { t } = useTranslation();
   const { ipcInvoke } = useContext(IPCContext);
   const { pushToast } = useContext(ToastContext);
@@ -63,7 +63,7 @@ export function GenCsrModal({ show, token, onClose }: TokenDialogProps) {
 
   return (
     <HKWModal
-      show={show}
+      show
       title={t('gen-csr.title')}
       body={
         <>

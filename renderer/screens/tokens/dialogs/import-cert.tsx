@@ -9,13 +9,13 @@ import type { ParsedCert } from '../../../foundation/client/replies';
 import { IPCContext } from '../../../foundation/ipc-context';
 import { Misc } from '../../../foundation/misc';
 import { ToastContext } from '../../../foundation/toast-context';
-import { HKWModal, InputStatus, PasswordInput } from '../../../foundation/widgets';
+import { HKWModal, InputStatus } from '../../../foundation/widgets';
 import { Button, Checkbox, PageLevelBanner, type PageLevelBannerProps } from '../../../kit';
 import type { TokenDialogProps } from '../dialog-props';
 import { type CertificateFile, openCertificateFile, readCertificateFile } from './certificate-file';
 import { FileField } from './file-field';
 import { InfoTip } from './info-tip';
-import { readPin } from './pin-field';
+import { PasswordField, readPin } from './pin-field';
 import { RadioField, SlotField } from './radio-field';
 
 const PASSWORD_ID = 'import-password';
@@ -26,7 +26,7 @@ const firstCn = (cert: ParsedCert) => cert.subjectMap.get('CN')?.[0];
 const caName = (cert: ParsedCert) => firstCn(cert) || cert.serial;
 
 /** Brings certificates from a file onto a token, with the private key where the file has one. */
-export function ImportCertModal({ show, token, onClose }: TokenDialogProps) {
+export function ImportCertModal({ token, onClose }: TokenDialogProps) {
   const { t } = useTranslation();
   const { ipcInvoke } = useContext(IPCContext);
   const { loadContexts } = useContext(AppContext);
@@ -127,19 +127,16 @@ export function ImportCertModal({ show, token, onClose }: TokenDialogProps) {
 
   const passwordPart = (
     <>
-      <div className="kit-field">
-        <label className="kit-field-label" htmlFor={PASSWORD_ID}>
-          {t('label.pwd')}
-        </label>
-        <PasswordInput
-          id={PASSWORD_ID}
-          placeHolder={t(`import-cert.label.pass-for-${source?.format === 'GLCK' ? 'glck' : 'pfx'}`)}
-          readOnly={isOpen}
-          handleChange={({ target }) => setHasPassword(target.value !== '')}
-        />
-        <InputStatus status="error" message={passwordError} />
+      <PasswordField
+        id={PASSWORD_ID}
+        label={t('label.pwd')}
+        placeHolder={t(`import-cert.label.pass-for-${source?.format === 'GLCK' ? 'glck' : 'pfx'}`)}
+        readOnly={isOpen}
+        handleChange={({ target }) => setHasPassword(target.value !== '')}
+        error={passwordError}
+      >
         {hasEndEntity && <InputStatus status="success" message="Verified" />}
-      </div>
+      </PasswordField>
       {token.canExportPrivKey() && (
         <RadioField
           label={t('import-cert.label.key-extractable')}
@@ -189,7 +186,7 @@ export function ImportCertModal({ show, token, onClose }: TokenDialogProps) {
 
   return (
     <HKWModal
-      show={show}
+      show
       title={t('import-cert.title')}
       body={
         <>

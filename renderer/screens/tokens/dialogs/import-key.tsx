@@ -5,16 +5,16 @@ import { IPCClient } from '../../../foundation/client/ipc-client';
 import { IPCContext } from '../../../foundation/ipc-context';
 import { Misc } from '../../../foundation/misc';
 import { ToastContext } from '../../../foundation/toast-context';
-import { HKWModal, PasswordInput } from '../../../foundation/widgets';
+import { HKWModal } from '../../../foundation/widgets';
 import { Button } from '../../../kit';
 import type { TokenDialogProps } from '../dialog-props';
 import { FileField } from './file-field';
-import { readPin } from './pin-field';
+import { PasswordField, readPin } from './pin-field';
 
 const PASSWORD_ID = 'import-key-password';
 
 /** Takes a private key alone. No command imports one yet, so it always ends with the failure. */
-export function ImportKeyModal({ show, token, onClose }: TokenDialogProps) {
+export function ImportKeyModal({ token, onClose }: TokenDialogProps) {
   const { t } = useTranslation();
   const { ipcInvoke } = useContext(IPCContext);
   const { loadContexts } = useContext(AppContext);
@@ -40,17 +40,17 @@ export function ImportKeyModal({ show, token, onClose }: TokenDialogProps) {
 
   return (
     <HKWModal
-      show={show}
+      show
       title={t('import-key.title')}
       body={
         <>
           <FileField label="Select file (pem, p8b(Encrypted Key with PKCS#8))" onChoose={setFile} />
-          <div className="kit-field">
-            <label className="kit-field-label" htmlFor={PASSWORD_ID}>
-              Password for PKCS#8
-            </label>
-            <PasswordInput id={PASSWORD_ID} placeHolder={t('import-key.pwd')} isDisabled={!isEncrypted} />
-          </div>
+          <PasswordField
+            id={PASSWORD_ID}
+            label="Password for PKCS#8"
+            placeHolder={t('import-key.pwd')}
+            isDisabled={!isEncrypted}
+          />
         </>
       }
       submitBtn={<Button type="submit">{t('button.ok')}</Button>}

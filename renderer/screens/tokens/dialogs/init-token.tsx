@@ -14,21 +14,19 @@ import { PinField, readPin } from './pin-field';
 import { TokenLabel } from './token-label';
 
 /** Gives a new token its first PINs. */
-export function InitTokenModal({ show, token, onClose }: TokenDialogProps) {
+export function InitTokenModal({ token, onClose }: TokenDialogProps) {
   const { t } = useTranslation();
   const { ipcInvoke } = useContext(IPCContext);
   const { loadContexts, navi } = useContext(AppContext);
   const { pushToast } = useContext(ToastContext);
-  const [soPinErr, setSoPinErr] = useState('');
-  const [usrPinErr, setUsrPinErr] = useState('');
+  const [errors, setErrors] = useState({ soPin: '', userPin: '' });
 
   const initialize = async () => {
     const soPin = readPin('initSoPIN');
     const userPin = readPin('initUserPIN');
     const soCheck = isValidPIN(token, soPin, t);
     const userCheck = isValidPIN(token, userPin, t);
-    setSoPinErr(soCheck.error);
-    setUsrPinErr(userCheck.error);
+    setErrors({ soPin: soCheck.error, userPin: userCheck.error });
     if (!soCheck.valid || !userCheck.valid) return false;
 
     const title = t('init-token.title');
@@ -49,22 +47,18 @@ export function InitTokenModal({ show, token, onClose }: TokenDialogProps) {
 
   return (
     <HKWModal
-      show={show}
+      show
       title={t('init-token.title')}
       body={
         <>
           <TokenLabel token={token} />
-          <PinField id="initSoPIN" label={t('init-token.label.new-admin-pass')} error={soPinErr} />
-          <PinField id="initUserPIN" label={t('init-token.label.new-user-pin')} error={usrPinErr} />
+          <PinField id="initSoPIN" label={t('init-token.label.new-admin-pass')} error={errors.soPin} />
+          <PinField id="initUserPIN" label={t('init-token.label.new-user-pin')} error={errors.userPin} />
         </>
       }
       submitBtn={<Button type="submit">{t('button.init')}</Button>}
       onSubmit={initialize}
-      onClose={() => {
-        setSoPinErr('');
-        setUsrPinErr('');
-        onClose();
-      }}
+      onClose={onClose}
     />
   );
 }

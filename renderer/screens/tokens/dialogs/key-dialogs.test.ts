@@ -22,7 +22,7 @@ const folder = mkdtempSync(join(tmpdir(), 'keyward-files-'));
 const logged: string[] = [];
 
 beforeAll(async () => {
-  window = await openScriptedWindow({ root: fileURLToPath(new URL('key-fixture', import.meta.url)) });
+  window = await openScriptedWindow({ root: fileURLToPath(new URL('fixture', import.meta.url)) });
   page = window.page;
   page.on('console', (message) => logged.push(message.text()));
   answers = { ...window.answers };

@@ -15,7 +15,7 @@ let page: ScriptedWindow['page'];
 const logged: string[] = [];
 
 beforeAll(async () => {
-  window = await openScriptedWindow({ root: fileURLToPath(new URL('pin-fixture', import.meta.url)) });
+  window = await openScriptedWindow({ root: fileURLToPath(new URL('fixture', import.meta.url)) });
   page = window.page;
   page.on('console', (message) => logged.push(message.text()));
 });

@@ -1,23 +1,32 @@
-import { InputStatus, PasswordInput } from '../../../foundation/widgets';
+import type { ReactNode } from 'react';
+import { InputStatus, PasswordInput, type PasswordInputProps } from '../../../foundation/widgets';
 
-export interface PinFieldProps {
+export interface PasswordFieldProps extends PasswordInputProps {
   id: string;
   label: string;
-  placeHolder?: string;
   error?: string;
+  /** Stands under the field. */
+  children?: ReactNode;
 }
 
-/** A required PIN with its error. What is typed stays in the field until `readPin` takes it on submit. */
-export function PinField({ id, label, placeHolder, error }: PinFieldProps) {
+/** A secret with its error. What is typed stays in the field until `readPin` takes it on submit. */
+export function PasswordField({ label, error, children, ...field }: PasswordFieldProps) {
+  const errorId = `${field.id}-error`;
   return (
     <div className="kit-field">
-      <label className="kit-field-label" htmlFor={id}>
-        {label} *
+      <label className="kit-field-label" htmlFor={field.id}>
+        {label}
       </label>
-      <PasswordInput id={id} placeHolder={placeHolder} />
-      <InputStatus status="error" message={error} />
+      <PasswordInput {...field} aria-invalid={Boolean(error)} aria-describedby={error && errorId} />
+      <InputStatus id={errorId} status="error" message={error} />
+      {children}
     </div>
   );
+}
+
+/** The same for a required PIN. */
+export function PinField({ label, ...field }: PasswordFieldProps) {
+  return <PasswordField {...field} label={`${label} *`} />;
 }
 
 export function readPin(id: string): string {

@@ -8,30 +8,22 @@ import { Misc } from '../../../foundation/misc';
 import { ToastContext } from '../../../foundation/toast-context';
 import { CopyToClipboard, DropdownSelect, HKWModal, InputStatus } from '../../../foundation/widgets';
 import { Button, PageLevelBanner } from '../../../kit';
-import type { DialogFrame } from '../dialog-props';
+import type { TokenDialogProps } from '../dialog-props';
 import { PinField, readPin } from './pin-field';
 import { TokenLabel } from './token-label';
 import './reset-pin.css';
 
 /** Sets a new user PIN without the old one. The token loses its keys and certificates. */
-export function ResetPinModal({ show, token, onClose, reload }: DialogFrame) {
+export function ResetPinModal({ token, onClose, reload }: TokenDialogProps) {
   const { t } = useTranslation();
   const { ipcInvoke } = useContext(IPCContext);
   const { loadContexts } = useContext(AppContext);
   const { pushToast } = useContext(ToastContext);
-  const [soPINErr, setSoPINErr] = useState('');
-  const [resetPINErr, setResetPINErr] = useState('');
-  const [mgmKeyErr, setMgmKeyErr] = useState('');
+  const [errors, setErrors] = useState({ soPin: '', pin: '', keyAlgo: '' });
   const [supportedKeyAlgo, setSupportedKeyAlgo] = useState<string[]>([]);
   const [selectedKeyAlgo, setSelectedKeyAlgo] = useState('');
   const [managementKey, setManagementKey] = useState('');
   const isYubiKey = token.isYubiKey();
-
-  const clear = () => {
-    setSupportedKeyAlgo([]);
-    setSelectedKeyAlgo('');
-    setManagementKey('');
-  };
 
   const askSupportedKeyAlgo = useEffectEvent(async (): Promise<string[]> => {
     const { id } = token;
@@ -40,17 +32,9 @@ export function ResetPinModal({ show, token, onClose, reload }: DialogFrame) {
     return (success && data) || [];
   });
   useEffect(() => {
-    if (!show || !isYubiKey) return;
-    let isCurrent = true;
-    askSupportedKeyAlgo().then(
-      (names) => isCurrent && setSupportedKeyAlgo(names),
-      // Without a choice the dialog can't be submitted, and says so.
-      () => {},
-    );
-    return () => {
-      isCurrent = false;
-    };
-  }, [show, isYubiKey]);
+    // Without a choice the dialog can't be submitted, and says so.
+    if (isYubiKey) askSupportedKeyAlgo().then(setSupportedKeyAlgo, () => {});
+  }, [isYubiKey]);
 
   const checkNewPin = (pin: string) => {
     const { minPinLen, maxPinLen } = token.tokenInfo;
@@ -63,22 +47,19 @@ export function ResetPinModal({ show, token, onClose, reload }: DialogFrame) {
     if (managementKey) return false;
     const soPin = isYubiKey ? '' : readPin('soPIN');
     const pin = readPin('resetPIN');
-    const errors = [
-      isYubiKey || soPin ? '' : t('input.required'),
-      checkNewPin(pin),
-      !isYubiKey || selectedKeyAlgo ? '' : t('input.required'),
-    ] as const;
-    setSoPINErr(errors[0]);
-    setResetPINErr(errors[1]);
-    setMgmKeyErr(errors[2]);
-    if (errors.some(Boolean)) return false;
+    const found = {
+      soPin: isYubiKey || soPin ? '' : t('input.required'),
+      pin: checkNewPin(pin),
+      keyAlgo: !isYubiKey || selectedKeyAlgo ? '' : t('input.required'),
+    };
+    setErrors(found);
+    if (Object.values(found).some(Boolean)) return false;
 
     const title = t('reset-pin.title');
     let isDone = false;
     try {
       const client = IPCClient.create(ipcInvoke);
       const reply = await client.resetPIN(token.id, soPin, pin, token.tokenInfo.label, selectedKeyAlgo);
-      clear();
       // This is the only time that the key is shown, so the dialog stays until the user closes it.
       if (isYubiKey && reply.managementKey) setManagementKey(reply.managementKey);
       else isDone = true;
@@ -114,21 +95,21 @@ export function ResetPinModal({ show, token, onClose, reload }: DialogFrame) {
             selectDisabled={supportedKeyAlgo.length === 0}
             onSelectOption={setSelectedKeyAlgo}
           />
-          <InputStatus status="error" message={mgmKeyErr} />
+          <InputStatus status="error" message={errors.keyAlgo} />
         </div>
       ) : (
         <PinField
           id="soPIN"
           label={t('reset-pin.label.enter-admin-pin')}
           placeHolder={t(token.isHVL() ? 'pin.label.current' : 'pin.label.new')}
-          error={soPINErr}
+          error={errors.soPin}
         />
       )}
       <PinField
         id="resetPIN"
         label={t('reset-pin.label.enter-user-pin')}
         placeHolder={t('pin.label.new')}
-        error={resetPINErr}
+        error={errors.pin}
       />
       <TokenLabel token={token} />
     </>
@@ -155,18 +136,12 @@ export function ResetPinModal({ show, token, onClose, reload }: DialogFrame) {
 
   return (
     <HKWModal
-      show={show}
+      show
       title={t('reset-pin.title')}
       body={managementKey ? newKey : form}
       submitBtn={!managementKey && <Button type="submit">{t('button.reset-pin')}</Button>}
       onSubmit={resetPin}
-      onClose={() => {
-        setSoPINErr('');
-        setResetPINErr('');
-        setMgmKeyErr('');
-        clear();
-        onClose();
-      }}
+      onClose={onClose}
     />
   );
 }

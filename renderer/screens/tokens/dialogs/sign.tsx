@@ -4,12 +4,11 @@ import { KeyTypeStr } from '../../../../common/enums';
 import { IPCClient } from '../../../foundation/client/ipc-client';
 import { IPCContext } from '../../../foundation/ipc-context';
 import { Misc } from '../../../foundation/misc';
-import type { CertDto } from '../../../foundation/records/cert-dto';
 import { SignFormat } from '../../../foundation/records/sign-format';
 import { ToastContext } from '../../../foundation/toast-context';
 import { DropdownSelect, HKWModal, MapData } from '../../../foundation/widgets';
 import { Button, Input } from '../../../kit';
-import type { TokenDialogProps } from '../dialog-props';
+import type { CertDialogProps } from '../dialog-props';
 import { getSupportedAlgos } from '../helpers';
 import { FileField } from './file-field';
 import { InfoTip } from './info-tip';
@@ -17,10 +16,6 @@ import { ResultField } from './result-field';
 
 const MAX_CONTEXT_BYTES = 255;
 const SIGNING_KEYS = [KeyTypeStr.RSA, KeyTypeStr.ECDSA, KeyTypeStr.ML_DSA, KeyTypeStr.SLH_DSA];
-
-export interface SignModalProps extends TokenDialogProps {
-  cert: CertDto;
-}
 
 function getSignFormatName(algorithm: string): SignFormat {
   const name = algorithm.toLowerCase();
@@ -34,7 +29,7 @@ function getSignFormatName(algorithm: string): SignFormat {
 }
 
 /** Signs the bytes of a file with a certificate's private key, and shows the signature. */
-export function SignModal({ show, token, cert, onClose }: SignModalProps) {
+export function SignModal({ token, cert, onClose }: CertDialogProps) {
   const { t } = useTranslation();
   const { ipcInvoke } = useContext(IPCContext);
   const { pushToast } = useContext(ToastContext);
@@ -74,7 +69,7 @@ export function SignModal({ show, token, cert, onClose }: SignModalProps) {
 
   return (
     <HKWModal
-      show={show}
+      show
       title={t('gen-sign.title')}
       body={
         <>
