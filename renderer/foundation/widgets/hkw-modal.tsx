@@ -62,6 +62,8 @@ export function HKWModal({ show, crunch, size = 'md', onClose, ...props }: HKWMo
 
   const reportClose = useEffectEvent(() => onClose?.());
   const closing = useRef<ReturnType<typeof setTimeout>>(undefined);
+  // Whoever took it away before it had faded may show another dialog by now.
+  useEffect(() => () => clearTimeout(closing.current), []);
   const close = () => {
     setOpen(false);
     clearTimeout(closing.current);
