@@ -224,6 +224,16 @@ describe('a certificate in the table', () => {
   });
 });
 
+it('opens a dialog again that still fades', async () => {
+  await open(unlocked);
+  await chooseInRow('Alice Example', 'Delete');
+  await press('Close', '.hkw-modal-footer');
+  await chooseInRow('Alice Example', 'Delete');
+  // As long as a dialog takes to go.
+  await new Promise((done) => setTimeout(done, 600));
+  expect(await page.$$('.hkw-modal')).toHaveLength(1);
+});
+
 describe('while its page is open, a token', () => {
   const path = () => page.evaluate(() => location.pathname);
   const plugged = (event: 'inserted' | 'removed', tokenLabel: string) => ({

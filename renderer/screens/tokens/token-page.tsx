@@ -1,4 +1,4 @@
-import { useContext, useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
+import { Fragment, useContext, useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
 import { ContextPath } from '../../../common/context-path';
 import { AppContext } from '../../foundation/app-context';
 import { IPCContext, type IPCInvoke, useIPCMessage } from '../../foundation/ipc-context';
@@ -7,7 +7,7 @@ import type { TokenDto } from '../../foundation/records/token-dto';
 import type { PageProps } from '../../foundation/routes';
 import { HKWSpinner } from '../../foundation/widgets';
 import type { CertRow } from './cert-table';
-import type { DrawDialog } from './dialog-props';
+import type { DrawDialog, TokenDialogProps } from './dialog-props';
 import { loadCertificateData } from './load-certificates';
 import { BaseTokenUX } from './token-view';
 
@@ -74,6 +74,13 @@ export default function Certificates({ id }: PageProps) {
     return { ipcInvoke: invokeAndKeep, ipcMsg };
   }, [ipcInvoke, ipcMsg]);
 
+  const dialogCount = useRef(0);
+  const showDialog = (draw: DrawDialog) => {
+    // The one before may still fade. Even if it is of the same kind, this one must be new.
+    const number = ++dialogCount.current;
+    setDrawDialog(() => (frame: TokenDialogProps) => <Fragment key={number}>{draw(frame)}</Fragment>);
+  };
+
   if (isLoading) return <HKWSpinner />;
   if (!shown) return null;
   const closeDialog = () => {
@@ -86,7 +93,7 @@ export default function Certificates({ id }: PageProps) {
         token={shown.token}
         allCerts={shown.certs}
         certTableRows={shown.rows}
-        showDialog={(draw) => setDrawDialog(() => draw)}
+        showDialog={showDialog}
       />
       <IPCContext value={dialogContext}>
         {drawDialog?.({
