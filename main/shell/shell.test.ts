@@ -207,6 +207,12 @@ describe('The running program', () => {
     await expect(request(type, parameter, from)).rejects.toThrow(error);
   });
 
+  it('repeats a request without its PINs', async () => {
+    const reply = await request('TokenCommand', { event: 'ChangePin', tokenId: 'X-0', userOldPin: PIN });
+    expect(reply).toMatchObject({ orgMsg: { parameter: { event: 'ChangePin', tokenId: 'X-0' } } });
+    expect(JSON.stringify(reply)).not.toContain(PIN);
+  });
+
   it('fails an invocation without a message', async () => {
     await expect(desktop.invoke('main', undefined, desktop.windows[0])).rejects.toThrow('Argument not found');
   });
