@@ -1,0 +1,74 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { chmodSync, readFileSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { delimiter, join } from 'node:path';
+import puppeteer, { type Browser, type Page } from 'puppeteer-core';
+import { findBrowser } from '../platform/desktop/find-browser';
+
+const root = join(import.meta.dirname, '..');
+
+export interface RunningProgram {
+  /** The exit code. */
+  exit: Promise<number>;
+  quit(): void;
+  /** What it has written so far. */
+  output(): string;
+  /** The page of a window, found by its `target`; the main window has none. Fails while it isn't open. */
+  page(target?: string): Promise<Page>;
+}
+
+/**
+ * The built program as `npm start` runs it, on the screen, bus and home of the environment. Its windows also answer
+ * an ordinary debugging client.
+ */
+export function startProgram(...args: string[]): RunningProgram {
+  const browserScript = join(homedir(), 'browser.sh');
+  writeFileSync(
+    browserScript,
+    `#!/bin/sh\nexec '${findBrowser()}' --remote-debugging-port=0 --force-prefers-reduced-motion "$@"\n`,
+  );
+  chmodSync(browserScript, 0o755);
+  const child = spawn(process.execPath, ['dist/main/main.js', ...args], {
+    cwd: root,
+    stdio: ['ignore', 'pipe', 'pipe'],
+    env: {
+      ...process.env,
+      NODE_ENV: 'development',
+      HKW_PLATFORM: 'mac',
+      HKW_ENABLE_DEVTOOL: 'false',
+      HKW_BROWSER: browserScript,
+      PATH: [join(root, 'testbed/mac-tools'), process.env['PATH']].join(delimiter),
+    },
+  });
+  let output = '';
+  for (const stream of [child.stdout, child.stderr]) {
+    stream.setEncoding('utf8').on('data', (text) => {
+      output += text;
+    });
+  }
+
+  let client: Browser | undefined;
+  const connect = async (): Promise<Browser> => {
+    if (client?.connected) return client;
+    const port = readFileSync(join(homedir(), '.halvern-keyward/browser/DevToolsActivePort'), 'utf8');
+    client = await puppeteer.connect({
+      browserURL: `http://127.0.0.1:${port.split('\n', 1)}`,
+      defaultViewport: null,
+    });
+    return client;
+  };
+  return {
+    exit: once(child, 'exit').then(([code]) => code),
+    quit: () => child.kill(),
+    output: () => output,
+    async page(target) {
+      const pages = await (await connect()).pages();
+      const isWanted = (page: Page) =>
+        page.url().startsWith('http') && new URL(page.url()).searchParams.get('target') === (target ?? null);
+      const page = pages.find(isWanted);
+      if (!page) throw new Error(`No such window among ${pages.map((other) => other.url())}`);
+      return page;
+    },
+  };
+}
