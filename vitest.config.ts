@@ -7,6 +7,7 @@ export default defineConfig({
     testTimeout: 20_000,
     hookTimeout: 60_000,
     silent: 'passed-only',
+    globalSetup: ['testbed/site.ts'],
     setupFiles: ['testbed/isolate.ts'],
   },
 });

@@ -2,7 +2,8 @@ import { accessSync, constants, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import puppeteer, { type Page } from 'puppeteer-core';
-import { build, createServer, type InlineConfig, preview, searchForWorkspaceRoot } from 'vite';
+import { inject } from 'vitest';
+import { FOLDER_HEADER } from './site';
 
 export interface BrowserPage {
   page: Page;
@@ -33,60 +34,15 @@ function findBrowser(): string {
   throw new Error(`No browser on PATH, looked for ${BROWSERS.join(', ')}`);
 }
 
-export interface BrowserPageOptions {
-  /** Gets the page before anything is loaded. */
-  prepare?(page: Page): Promise<void>;
-  /** Bundles the folder once, so that each load of the page is quick, but serves no single modules. */
-  isBundled?: boolean;
-}
-
-interface Site {
-  resolvedUrls: { local: string[] } | null;
-  close(): Promise<void>;
-}
-
-const address = { host: '127.0.0.1', port: 0 };
-
-async function serveModules(root: string, scratch: string): Promise<Site> {
-  const server = await createServer({
-    configFile: false,
-    root,
-    // A cache of its own: servers that share one rebuild the packages under each other's feet.
-    cacheDir: join(scratch, 'vite'),
-    logLevel: 'error',
-    server: {
-      ...address,
-      hmr: false,
-      watch: null,
-      fs: { allow: [searchForWorkspaceRoot(root), scratch] },
-    },
-  });
-  return server.listen();
-}
-
-async function serveBundle(root: string, scratch: string): Promise<Site> {
-  const site: InlineConfig = {
-    configFile: false,
-    root,
-    logLevel: 'error',
-    // The build that users get. The test runner's own setting would bring React's slow one for developers.
-    define: { 'process.env.NODE_ENV': '"production"' },
-    oxc: { jsx: { runtime: 'automatic', development: false } },
-    build: { outDir: join(scratch, 'site'), minify: false, target: 'chrome120' },
-    preview: address,
-  };
-  await build(site);
-  return preview(site);
-}
-
 /**
- * Serves the folder `root` with Vite on a free port of this machine and opens `path` in a headless browser.
+ * Opens `path` of a window in a headless browser of its own. Its content is the `main.tsx` of a folder of `renderer/`.
  * Whoever opens it closes it.
  */
 export async function openBrowserPage(
-  root: string,
+  folder = '',
   path = '/',
-  { prepare, isBundled = false }: BrowserPageOptions = {},
+  /** Gets the page before anything is loaded. */
+  prepare?: (page: Page) => Promise<void>,
 ): Promise<BrowserPage> {
   const scratch = mkdtempSync(join(tmpdir(), 'keyward-browser-'));
   const endings = [async () => rmSync(scratch, { recursive: true, force: true })];
@@ -94,9 +50,7 @@ export async function openBrowserPage(
     for (const end of endings.splice(0).reverse()) await end();
   };
   try {
-    const site = await (isBundled ? serveBundle : serveModules)(root, scratch);
-    endings.push(() => site.close());
-    const origin = site.resolvedUrls!.local[0]!.replace(/\/$/, '');
+    const origin = inject('site');
     const browser = await puppeteer.launch({
       executablePath: findBrowser(),
       pipe: true,
@@ -109,6 +63,7 @@ export async function openBrowserPage(
       .defaultBrowserContext()
       .overridePermissions(origin, ['clipboard-read', 'clipboard-write', 'clipboard-sanitized-write']);
     const page = await browser.newPage();
+    await page.setExtraHTTPHeaders({ [FOLDER_HEADER]: folder });
     // Nothing that a test would have to wait for.
     await page.emulateMediaFeatures([{ name: 'prefers-reduced-motion', value: 'reduce' }]);
     await prepare?.(page);

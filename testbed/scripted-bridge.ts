@@ -1,4 +1,3 @@
-import { fileURLToPath } from 'node:url';
 import type { Page } from 'puppeteer-core';
 import type { Bridge, ReceiveCallback, ReceiveChannel } from '../common/channels';
 import { IPCMessage } from '../common/ipc-message';
@@ -35,8 +34,8 @@ export interface ScriptedWindowOptions {
   answers?: Answers;
   /** What the window takes for its platform, such as "Win32". */
   platform?: string;
-  /** Folder of the page. */
-  root?: string;
+  /** Folder of `renderer/` whose `main.tsx` the window shows; the program's own unless said otherwise. */
+  folder?: string;
 }
 
 const exampleAnswers: Answers = {
@@ -62,7 +61,7 @@ export async function openScriptedWindow({
   path = '/',
   answers: ownAnswers = {},
   platform = 'MacIntel',
-  root = fileURLToPath(new URL('../renderer', import.meta.url)),
+  folder,
 }: ScriptedWindowOptions = {}): Promise<ScriptedWindow> {
   const requests: ScriptedRequest[] = [];
   const answers: Answers = { ...exampleAnswers, ...ownAnswers };
@@ -109,7 +108,7 @@ export async function openScriptedWindow({
     });
     await page.evaluateOnNewDocument(installBridge, platform);
   };
-  const browser = await openBrowserPage(root, path, { prepare, isBundled: true });
+  const browser = await openBrowserPage(folder, path, prepare);
 
   const push = async (...message: unknown[]) => {
     await browser.page.evaluate((text) => window.pushToWindow(text), JSON.stringify([message]));

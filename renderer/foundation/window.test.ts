@@ -1,4 +1,3 @@
-import { fileURLToPath } from 'node:url';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import { exampleConfiguration, exampleTokens } from '../../testbed/example-state';
 import { openScriptedWindow, type ScriptedWindow } from '../../testbed/scripted-bridge';
@@ -16,7 +15,7 @@ let answers: ScriptedWindow['answers'];
 const lines: string[] = [];
 
 beforeAll(async () => {
-  window = await openScriptedWindow({ root: fileURLToPath(new URL('fixture', import.meta.url)) });
+  window = await openScriptedWindow({ folder: 'foundation/fixture' });
   window.page.on('console', (line) => lines.push(line.text()));
   answers = { ...window.answers };
 });

@@ -9,7 +9,7 @@ let browser: BrowserPage;
 let page: Page;
 
 beforeAll(async () => {
-  browser = await openBrowserPage(`${kit}demo`, '/?group=buttons', { isBundled: true });
+  browser = await openBrowserPage('kit/demo', '/?group=buttons');
   page = browser.page;
   await page.waitForSelector('.demo');
 });

@@ -1,4 +1,3 @@
-import { fileURLToPath } from 'node:url';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { PartialConfiguration } from '../../../common/configuration';
 import { exampleConfiguration } from '../../../testbed/example-state';
@@ -11,7 +10,7 @@ let page: ScriptedWindow['page'];
 let answers: ScriptedWindow['answers'];
 
 beforeAll(async () => {
-  window = await openScriptedWindow({ root: fileURLToPath(new URL('fixture', import.meta.url)) });
+  window = await openScriptedWindow({ folder: 'foundation/frame/fixture' });
   page = window.page;
   answers = { ...window.answers };
 });

@@ -1,4 +1,3 @@
-import { fileURLToPath } from 'node:url';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { Action } from '../../../common/notice';
 import { exampleCertificates } from '../../../testbed/example-state';
@@ -10,7 +9,7 @@ let answers: ScriptedWindow['answers'];
 let notices: Partial<Action>[];
 
 beforeAll(async () => {
-  window = await openScriptedWindow({ root: fileURLToPath(new URL('../frame/fixture', import.meta.url)) });
+  window = await openScriptedWindow({ folder: 'foundation/frame/fixture' });
   page = window.page;
   answers = { ...window.answers };
 });

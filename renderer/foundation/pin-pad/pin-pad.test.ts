@@ -1,4 +1,3 @@
-import { fileURLToPath } from 'node:url';
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
 import { openScriptedWindow, type ScriptedWindow } from '../../../testbed/scripted-bridge';
 
@@ -7,7 +6,7 @@ let page: ScriptedWindow['page'];
 const lines: string[] = [];
 
 beforeAll(async () => {
-  window = await openScriptedWindow({ root: fileURLToPath(new URL('../frame/fixture', import.meta.url)) });
+  window = await openScriptedWindow({ folder: 'foundation/frame/fixture' });
   page = window.page;
   page.on('console', (line) => lines.push(line.text()));
 });

@@ -1,4 +1,3 @@
-import { fileURLToPath } from 'node:url';
 import type { KeyInput } from 'puppeteer-core';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import { exampleConfiguration } from '../../../testbed/example-state';
@@ -15,7 +14,7 @@ let window: ScriptedWindow;
 let page: ScriptedWindow['page'];
 
 beforeAll(async () => {
-  window = await openScriptedWindow({ root: fileURLToPath(new URL('fixture', import.meta.url)) });
+  window = await openScriptedWindow({ folder: 'foundation/widgets/fixture' });
   page = window.page;
 });
 afterAll(() => window?.close());

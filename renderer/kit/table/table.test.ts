@@ -1,4 +1,3 @@
-import { fileURLToPath } from 'node:url';
 import type { Page } from 'puppeteer-core';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import { type BrowserPage, openBrowserPage } from '../../../testbed/browser-page';
@@ -7,8 +6,7 @@ let browser: BrowserPage;
 let page: Page;
 
 beforeAll(async () => {
-  const demo = fileURLToPath(new URL('../demo', import.meta.url));
-  browser = await openBrowserPage(demo, '/?group=buttons', { isBundled: true });
+  browser = await openBrowserPage('kit/demo', '/?group=buttons');
   page = browser.page;
   await page.waitForSelector('.demo');
 });

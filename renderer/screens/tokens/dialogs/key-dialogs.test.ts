@@ -2,7 +2,6 @@ import { execFileSync } from 'node:child_process';
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { fileURLToPath } from 'node:url';
 import type { ElementHandle } from 'puppeteer-core';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { CertificateRecord } from '../../../../common/certificate';
@@ -22,7 +21,7 @@ const folder = mkdtempSync(join(tmpdir(), 'keyward-files-'));
 const logged: string[] = [];
 
 beforeAll(async () => {
-  window = await openScriptedWindow({ root: fileURLToPath(new URL('fixture', import.meta.url)) });
+  window = await openScriptedWindow({ folder: 'screens/tokens/dialogs/fixture' });
   page = window.page;
   page.on('console', (message) => logged.push(message.text()));
   answers = { ...window.answers };

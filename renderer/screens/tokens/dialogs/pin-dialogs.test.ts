@@ -1,4 +1,3 @@
-import { fileURLToPath } from 'node:url';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { TokenRecord } from '../../../../common/token';
 import { exampleConfiguration, exampleTokens } from '../../../../testbed/example-state';
@@ -15,7 +14,7 @@ let page: ScriptedWindow['page'];
 const logged: string[] = [];
 
 beforeAll(async () => {
-  window = await openScriptedWindow({ root: fileURLToPath(new URL('fixture', import.meta.url)) });
+  window = await openScriptedWindow({ folder: 'screens/tokens/dialogs/fixture' });
   page = window.page;
   page.on('console', (message) => logged.push(message.text()));
 });
