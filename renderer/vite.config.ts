@@ -9,6 +9,10 @@ export default defineConfig({
     outDir: '../dist/renderer',
     emptyOutDir: true,
     target: 'chrome120',
+    rolldownOptions: {
+      // A component's file does nothing when it loads: what no window shows at once can come later.
+      treeshake: { moduleSideEffects: (id) => (id.endsWith('.tsx') ? false : undefined) },
+    },
     // The pages come from this machine: a large file costs nothing on the way.
     chunkSizeWarningLimit: 4000,
   },

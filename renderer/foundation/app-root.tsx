@@ -1,5 +1,6 @@
 import { type ReactNode, Suspense } from 'react';
 import { createRoot } from 'react-dom/client';
+import { ContextPath } from '../../common/context-path';
 import { IPCMessage } from '../../common/ipc-message';
 import { Spinner, ThemeProvider } from '../kit';
 import { AppProvider } from './app-provider';
@@ -8,13 +9,18 @@ import { ErrorBoundary } from './error-boundary';
 import { startTranslation } from './i18n';
 import { IPCProvider } from './ipc-context';
 import { MainWindow } from './main-window';
-import type { Contents, Windows } from './routes';
+import type { Contents, Pages, Windows } from './routes';
 import { ToastProvider } from './toast-provider';
 
 /** Shows in this window what its address asks for. */
 export async function openWindow(contents: Contents): Promise<void> {
-  await startTranslation();
   const target = new URLSearchParams(window.location.search).get('target');
+  const first =
+    target === null ? contents.pages[ContextPath.DASHBOARD] : contents.windows[target as keyof Windows];
+  // What fails here fails again, and is shown, when the content is drawn.
+  const preloading = first?.preload?.().catch(() => undefined);
+  await startTranslation();
+  await preloading;
   createRoot(document.getElementById('root')!).render(
     <ErrorBoundary>
       <ThemeProvider>
@@ -29,7 +35,12 @@ function WindowContent({ target, windows, ...contents }: Contents & { target: st
     return (
       <ToastProvider>
         <IPCProvider>
-          <AppProvider onLoad={reportFinishLoad}>
+          <AppProvider
+            onLoad={() => {
+              reportFinishLoad();
+              void preloadPages(contents.pages);
+            }}
+          >
             <MainWindow {...contents} />
           </AppProvider>
         </IPCProvider>
@@ -67,4 +78,12 @@ function WindowContent({ target, windows, ...contents }: Contents & { target: st
 function reportFinishLoad(): void {
   const message = IPCMessage.create('Dashboard', { type: 'Window', event: 'FinishLoad' });
   bridge.invoke('main', message).catch((error) => console.error('FinishLoad:', error));
+}
+
+/** No page keeps the user waiting once this has run; one at a time, so that he doesn't notice. */
+async function preloadPages(pages: Pages): Promise<void> {
+  for (const page of Object.values(pages)) {
+    await new Promise((resolve) => requestIdleCallback(resolve));
+    await page.preload?.().catch(() => undefined);
+  }
 }

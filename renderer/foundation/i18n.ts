@@ -18,6 +18,8 @@ export function handleLangChange(error?: unknown): void {
   }
   console.log('i18n.handleLangChange(): Language changed to:', i18n.language);
   dayjs.locale(i18n.language);
+  // Screen readers choose their voice by it, and the browser the forms of Chinese characters.
+  document.documentElement.lang = i18n.language;
 }
 
 export async function startTranslation(): Promise<void> {

@@ -9,6 +9,8 @@ export function MenuDropdown({ menu, onOpenChange, ...rest }: DropdownProps) {
       {...rest}
       trigger={['click']}
       autoFocus
+      // Kept, it would open again with the sub-menu that was used last.
+      destroyOnHidden
       onOpenChange={(isOpen, info) => {
         if (isOpen) opener.current = document.activeElement;
         else if (opener.current instanceof HTMLElement) opener.current.focus();

@@ -1,5 +1,5 @@
 import { faCloud, faDesktop, faRepeat, type IconDefinition } from '@fortawesome/free-solid-svg-icons';
-import { useContext, useState } from 'react';
+import { lazy, Suspense, useContext, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { ContextPath } from '../../../common/context-path';
 import { AppContext } from '../../foundation/app-context';
@@ -9,11 +9,13 @@ import type { TokenDto } from '../../foundation/records/token-dto';
 import { ToastContext } from '../../foundation/toast-context';
 import { HKWSpinner } from '../../foundation/widgets';
 import { Card, CardSizeTypes, Icon, Tooltip } from '../../kit';
-import { MemoryUsage } from './memory-usage';
 import { usbDrive } from './usb-drive';
 import './dashboard.css';
 
 const TIP_DELAY_S = 0.1;
+
+/** Its charts take long to load, and most users have no such token. */
+const MemoryUsage = lazy(() => import('./memory-usage'));
 
 /** The start page: a card for each token, and how full the hardware tokens are. */
 export default function Dashboard() {
@@ -70,7 +72,9 @@ export default function Dashboard() {
             </Tooltip>
           </div>
           {hardwareTokens.length > 0 && (
-            <MemoryUsage key={tokens.map(({ id }) => id).join()} tokens={hardwareTokens} />
+            <Suspense>
+              <MemoryUsage key={tokens.map(({ id }) => id).join()} tokens={hardwareTokens} />
+            </Suspense>
           )}
         </>
       )}

@@ -6,7 +6,7 @@ import { DropdownSelect } from '../../foundation/widgets';
 import { Card, CardSizeTypes, PieChart } from '../../kit';
 
 /** The memory of one hardware token as a chart; the user chooses among several. */
-export function MemoryUsage({ tokens }: { tokens: TokenDto[] }) {
+export default function MemoryUsage({ tokens }: { tokens: TokenDto[] }) {
   const { t } = useTranslation();
   const [chosenId, setChosenId] = useState(tokens[0]?.id);
   const chosen = tokens.find(({ id }) => id === chosenId);

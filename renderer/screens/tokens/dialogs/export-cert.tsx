@@ -14,7 +14,6 @@ import { HKWModal, MapData } from '../../../foundation/widgets';
 import { Button, Select } from '../../../kit';
 import type { CertDialogProps } from '../dialog-props';
 import { findIssuers } from '../export/issuers';
-import { PKCS7 } from '../export/pkcs7';
 import { X509 } from '../export/x509';
 import { PasswordField, readPin } from './pin-field';
 import { RadioField } from './radio-field';
@@ -74,9 +73,12 @@ export function ExportModal({ token, cert, certs, onClose }: ExportModalProps) {
       case 'X509':
         X509.download('certificate.pem', PKIUtils.appendHeader('CERTIFICATE', PKIUtils.fmt2pem(pem)));
         return;
-      case 'PKCS7':
+      case 'PKCS7': {
+        // It stands on a large library.
+        const { PKCS7 } = await import('../export/pkcs7');
         PKCS7.download('certificate.p7b', PKCS7.generate([...cas.map((ca) => ca.pem), pem]));
         return;
+      }
       case 'PKCS12':
       case 'GLCK': {
         const serials = cas.map(({ serial }) => serial);
