@@ -1,6 +1,6 @@
 import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { basename, dirname, join } from 'node:path';
+import { basename, dirname, join, posix } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import type { Connect, Plugin } from 'vite';
 import type { TestProject } from 'vitest/node';
@@ -50,7 +50,8 @@ export default async function serveSite(project: TestProject): Promise<() => Pro
     building ??= buildSite(outDir);
     await building.then(() => {
       const folder = request.headers[FOLDER_HEADER];
-      if (request.headers['sec-fetch-dest'] === 'document') request.url = `/${folder}/index.html`;
+      if (request.headers['sec-fetch-dest'] === 'document')
+        request.url = posix.join('/', String(folder), 'index.html');
       next();
     }, next);
   };

@@ -155,6 +155,7 @@ describe('messages of the main process', () => {
     expect(await textOf('#texts')).toBe('Close, Unlock credentials');
     await window.tell('Menu', { type: 'I18n', event: 'Update', langCode: 'nl' });
     await expectText('#texts', 'Sluiten, Unlock credentials');
+    expect(await window.page.$eval('html', ({ lang }) => lang)).toBe('nl');
   });
 
   it('switch the busy overlay', async () => {

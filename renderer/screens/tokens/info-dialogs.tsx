@@ -26,6 +26,7 @@ export function MechanismModal({ token, ...dialog }: TokenDialogProps) {
       data={token.mechanism}
       head={['Name', 'Min', 'Max', 'Flag']}
       rows={rows}
+      isLong
     />
   );
 }
@@ -90,6 +91,8 @@ interface InfoDialogProps extends TokenDialogProps {
   data: unknown;
   head?: string[];
   rows?: ReactNode[][];
+  /** Scrolls by itself. */
+  isLong?: boolean;
 }
 
 function InfoDialog({
@@ -98,6 +101,7 @@ function InfoDialog({
   data,
   head = ['Attribute', 'Value'],
   rows = [],
+  isLong,
   onClose,
 }: InfoDialogProps) {
   const { t } = useTranslation();
@@ -108,7 +112,7 @@ function InfoDialog({
       copyData={JSON.stringify(data, null, 2)}
       onClose={onClose}
       body={
-        <div className="info-table">
+        <div className={isLong ? 'info-table info-table-long' : 'info-table'}>
           <table>
             <thead>
               <tr>

@@ -94,6 +94,23 @@ describe('the page of a token', () => {
     await expectTexts(TOP_ENTRIES, ...entries);
   });
 
+  it('opens its actions at the first one, also after one of a sub-menu', async () => {
+    const expectActive = (name: string) => expectTexts('.ant-dropdown-menu-item-active', name);
+    await open(card);
+    await page.focus('.quick-actions button');
+    await page.keyboard.press('Enter');
+    await expectActive('Login token');
+    await page.keyboard.press('ArrowDown');
+    await page.keyboard.press('ArrowRight');
+    await expectActive('Module info');
+    await page.keyboard.press('Enter');
+    await page.waitForSelector('.info-table');
+    await page.keyboard.press('Escape');
+    await soon(async () => expect(await page.$('.quick-actions button:focus')).not.toBeNull());
+    await page.keyboard.press('Enter');
+    await expectActive('Login token');
+  });
+
   it('asks three times for the certificates, then shows none and stays quiet', async () => {
     let failures = 2;
     window.answers.certificate = () => {

@@ -78,9 +78,11 @@ export function BaseTokenHeader({ token }: { token: TokenDto }) {
         <Tooltip
           // It refers to the quick actions, so it must not cover them.
           placement="right"
+          trigger={['hover', 'focus']}
           title={t(isLoggedIn ? 'token.login.label.logged-in' : 'token.logout.label.logged-out')}
         >
-          <span className="token-lock">
+          {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard must bring up the text too. */}
+          <span className="token-lock" tabIndex={0}>
             <Icon icon={isLoggedIn ? faLockOpen : faLock} />
             {isLoggedIn ? <strong>{t('token.unlock')}</strong> : t('token.lock')}
           </span>

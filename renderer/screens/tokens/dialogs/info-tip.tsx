@@ -3,8 +3,9 @@ import { Icon, Tooltip } from '../../../kit';
 
 export function InfoTip({ text }: { text: string }) {
   return (
-    <Tooltip title={text}>
-      <span role="img" aria-label={text} className="info-tip">
+    <Tooltip title={text} trigger={['hover', 'focus']}>
+      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard must bring up the text too. */}
+      <span role="img" aria-label={text} tabIndex={0} className="info-tip">
         <Icon icon={faInfoCircle} />
       </span>
     </Tooltip>
