@@ -1,13 +1,18 @@
-import { later } from './foundation/later';
+import PinPad from './foundation/pin-pad/pin-pad';
 import type { Contents } from './foundation/routes';
+import Dashboard from './screens/dashboard/dashboard';
+import Certificates from './screens/tokens/token-page';
 
-/** What each window and each path of the main window shows; it is loaded when first needed. */
+/**
+ * What each window and each path of the main window shows. All of it loads at once: that takes milliseconds, while
+ * React keeps what loads later back for a third of a second.
+ */
 export const contents: Contents = {
   pages: {
-    '/dashboard': later(() => import('./screens/dashboard/dashboard')),
-    '/tokens/:path/:id': later(() => import('./screens/tokens/token-page')),
+    '/dashboard': Dashboard,
+    '/tokens/:path/:id': Certificates,
   },
   windows: {
-    pinpad: later(() => import('./foundation/pin-pad/pin-pad')),
+    pinpad: PinPad,
   },
 };

@@ -1,6 +1,5 @@
-import { Suspense, useEffect } from 'react';
+import { useEffect } from 'react';
 import { ContextPath } from '../../common/context-path';
-import { Spinner } from '../kit';
 import { AppNav } from './frame/app-nav';
 import { AppNavHeader } from './frame/app-nav-header';
 import { useContextPath, windowHistory } from './history';
@@ -19,9 +18,7 @@ export function MainWindow({ pages, loadScriptTools }: Omit<Contents, 'windows'>
       <AppNav pages={pages} />
       <div className="app-column">
         <AppNavHeader pages={pages} loadScriptTools={loadScriptTools} />
-        <main className="app-page">
-          <Suspense fallback={<Spinner />}>{Page && <Page path="" id="" {...match.parameters} />}</Suspense>
-        </main>
+        <main className="app-page">{Page && <Page path="" id="" {...match.parameters} />}</main>
       </div>
     </div>
   );

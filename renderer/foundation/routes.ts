@@ -1,5 +1,5 @@
+import type { ComponentType } from 'react';
 import { ContextPath } from '../../common/context-path';
-import type { LateComponent } from './later';
 import type { ScriptTools } from './notices/action-requests';
 
 /** The pages of the main window. Parts behind a colon reach the page as properties. */
@@ -28,7 +28,7 @@ export interface PageProps {
   id: string;
 }
 
-export type Pages = Partial<Record<Route, LateComponent<PageProps>>>;
+export type Pages = Partial<Record<Route, ComponentType<PageProps>>>;
 
 /** These are offered in advanced mode. */
 export const ADVANCED_PAGES = [
@@ -40,7 +40,7 @@ export const ADVANCED_PAGES = [
 ] as const;
 
 /** Contents of the windows beside the main one, by the `target` of their address. */
-export type Windows = Partial<Record<'enroll' | 'termsAndConditions' | 'pinpad', LateComponent>>;
+export type Windows = Partial<Record<'enroll' | 'termsAndConditions' | 'pinpad', ComponentType>>;
 
 export interface Contents {
   pages: Pages;
