@@ -13,6 +13,8 @@ export default defineConfig({
       // A component's file does nothing when it loads: what no window shows at once can come later.
       treeshake: { moduleSideEffects: (id) => (id.endsWith('.tsx') ? false : undefined) },
     },
+    // One style sheet in one order: components use each other's classes.
+    cssCodeSplit: false,
     // The pages come from this machine: a large file costs nothing on the way.
     chunkSizeWarningLimit: 4000,
   },
