@@ -1,8 +1,9 @@
-import { accessSync, constants, mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { delimiter, join } from 'node:path';
+import { join } from 'node:path';
 import puppeteer, { type Page } from 'puppeteer-core';
 import { inject } from 'vitest';
+import { findBrowser } from '../platform/desktop/find-browser';
 import { FOLDER_HEADER } from './site';
 
 export interface BrowserPage {
@@ -10,28 +11,6 @@ export interface BrowserPage {
   /** Address of the server, without a slash at the end. */
   origin: string;
   close(): Promise<void>;
-}
-
-const BROWSERS = [
-  'chromium',
-  'chromium-browser',
-  'google-chrome',
-  'google-chrome-stable',
-  'chrome',
-  'msedge',
-];
-
-function findBrowser(): string {
-  for (const folder of (process.env.PATH ?? '').split(delimiter)) {
-    for (const name of BROWSERS) {
-      const file = join(folder, process.platform === 'win32' ? `${name}.exe` : name);
-      try {
-        accessSync(file, constants.X_OK);
-        return file;
-      } catch {}
-    }
-  }
-  throw new Error(`No browser on PATH, looked for ${BROWSERS.join(', ')}`);
 }
 
 /**
