@@ -4,8 +4,8 @@ import { IPCMessage } from '../../../common/ipc-message';
 import { Button } from '../../kit';
 import { bridge, receive } from '../bridge';
 import { switchLanguage } from '../i18n';
-import { InputStatus } from '../widgets/input-status';
-import { PasswordInput } from '../widgets/password-input';
+import { MapData } from '../widgets/map-data';
+import { PasswordField } from '../widgets/password-field';
 import { type PinState, stateAfterRefusal, stateOfToken } from './pin-state';
 import './pin-pad.css';
 
@@ -64,33 +64,23 @@ export default function PinPad() {
 
   if (!isReady) return null;
   const isLocked = state === 'locked';
-  const lines = [
-    [t('pin-pad.label.info'), query.get('infoMsg')],
-    [t('token.label'), query.get('tokenLabel') ?? ''],
-    [t('pin-pad.label.manufacturer'), query.get('manufacturerID') ?? ''],
-  ].filter(([, value], index) => value || index > 0);
+  const infoMsg = query.get('infoMsg');
+  const details = new Map([
+    ...(infoMsg ? [[`${t('pin-pad.label.info')}:`, infoMsg] as const] : []),
+    [`${t('token.label')}:`, query.get('tokenLabel')],
+    [`${t('pin-pad.label.manufacturer')}:`, query.get('manufacturerID')],
+  ]);
   return (
     <form ref={formRef} className="pin-pad" onSubmit={submit}>
-      <dl>
-        {lines.map(([label, value]) => (
-          <div key={label}>
-            <dt>{label}:</dt>
-            <dd>{value}</dd>
-          </div>
-        ))}
-      </dl>
-      <div className="pin-pad-field">
-        <label className="kit-field-label" htmlFor="pin">
-          {t('pin-pad.label.enter-pin')}:
-        </label>
-        <PasswordInput
-          id="pin"
-          placeHolder="PIN"
-          isDisabled={isLocked || isWaiting}
-          handleChange={({ target }) => setEmpty(target.value === '')}
-        />
-        <InputStatus status="error" message={isWaiting ? '' : texts[state] && t(texts[state])} />
-      </div>
+      <MapData data={details} />
+      <PasswordField
+        id="pin"
+        label={`${t('pin-pad.label.enter-pin')}:`}
+        placeHolder="PIN"
+        isDisabled={isLocked || isWaiting}
+        handleChange={({ target }) => setEmpty(target.value === '')}
+        error={isWaiting ? '' : texts[state] && t(texts[state])}
+      />
       <div className="pin-pad-buttons">
         <Button type="button" buttonType="secondary" onClick={() => send(true, '')}>
           {t('button.close')}

@@ -7,5 +7,6 @@ export * from './hkw-table';
 export * from './input-status';
 export * from './map-data';
 export * from './menu-dropdown';
+export * from './password-field';
 export * from './password-input';
 export * from './use-outside-click';

@@ -5,18 +5,17 @@ import { IPCException } from '../../foundation/client/ipc-exception';
 import type { IPCInvoke } from '../../foundation/ipc-context';
 import { Misc } from '../../foundation/misc';
 import type { TokenDto } from '../../foundation/records/token-dto';
-import type { Toast } from '../../foundation/toast-context';
+import type { ToastContextValue } from '../../foundation/toast-context';
 
-type PushToast = (toast: Toast) => void;
-
-/** The main process asks for the PIN in a window of its own. */
-export async function clickLoginToken(
-  token: TokenDto | undefined,
+type Click = (
+  token: TokenDto,
   ipcInvoke: IPCInvoke,
   t: TFunction,
-  pushToast: PushToast,
-): Promise<void> {
-  if (!token) return;
+  pushToast: ToastContextValue['pushToast'],
+) => Promise<void>;
+
+/** The main process asks for the PIN in a window of its own. */
+export const clickLoginToken: Click = async (token, ipcInvoke, t, pushToast) => {
   const title = t('token.login.title');
   try {
     const userType = token.isYubiKey() ? UserType.SO : UserType.USER;
@@ -28,25 +27,16 @@ export async function clickLoginToken(
     const message = isRefusal ? error.what || t('token.login.msg.failed') : t('error.internal-err');
     pushToast({ type: 'Error', title, message });
   }
-}
+};
 
-export async function clickLogoutToken(
-  token: TokenDto | undefined,
-  ipcInvoke: IPCInvoke,
-  t: TFunction,
-  pushToast: PushToast,
-): Promise<void> {
-  if (!token) return;
+export const clickLogoutToken: Click = async (token, ipcInvoke, t, pushToast) => {
   const title = t('token.logout.title');
   try {
     await IPCClient.create(ipcInvoke).logout(token.id, UserType.USER);
     pushToast({ type: 'Success', title, message: t('token.logout.msg.success') });
   } catch (error) {
     const isSilent = error instanceof IPCException && !error.what;
-    pushToast({
-      type: 'Error',
-      title,
-      message: isSilent ? t('token.logout.msg.failed') : Misc.getErrMsg(error),
-    });
+    const message = isSilent ? t('token.logout.msg.failed') : Misc.getErrMsg(error);
+    pushToast({ type: 'Error', title, message });
   }
-}
+};

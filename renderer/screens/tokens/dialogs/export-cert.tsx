@@ -10,12 +10,12 @@ import { PKIUtils } from '../../../foundation/pki-utils';
 import type { CertDto } from '../../../foundation/records/cert-dto';
 import type { TokenDto } from '../../../foundation/records/token-dto';
 import { ToastContext } from '../../../foundation/toast-context';
-import { HKWModal, MapData } from '../../../foundation/widgets';
+import { HKWModal, MapData, PasswordField } from '../../../foundation/widgets';
 import { Button, Select } from '../../../kit';
 import type { CertDialogProps } from '../dialog-props';
 import { findIssuers } from '../export/issuers';
 import { X509 } from '../export/x509';
-import { PasswordField, readPin } from './pin-field';
+import { readPin } from './pin-field';
 import { RadioField } from './radio-field';
 
 const FORMATS = [

@@ -9,13 +9,13 @@ import type { ParsedCert } from '../../../foundation/client/replies';
 import { IPCContext } from '../../../foundation/ipc-context';
 import { Misc } from '../../../foundation/misc';
 import { ToastContext } from '../../../foundation/toast-context';
-import { HKWModal, InputStatus } from '../../../foundation/widgets';
+import { HKWModal, InputStatus, PasswordField } from '../../../foundation/widgets';
 import { Button, Checkbox, PageLevelBanner, type PageLevelBannerProps } from '../../../kit';
 import type { TokenDialogProps } from '../dialog-props';
 import { type CertificateFile, openCertificateFile, readCertificateFile } from './certificate-file';
 import { FileField } from './file-field';
 import { InfoTip } from './info-tip';
-import { PasswordField, readPin } from './pin-field';
+import { readPin } from './pin-field';
 import { RadioField, SlotField } from './radio-field';
 
 const PASSWORD_ID = 'import-password';

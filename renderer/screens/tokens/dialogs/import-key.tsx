@@ -5,11 +5,11 @@ import { IPCClient } from '../../../foundation/client/ipc-client';
 import { IPCContext } from '../../../foundation/ipc-context';
 import { Misc } from '../../../foundation/misc';
 import { ToastContext } from '../../../foundation/toast-context';
-import { HKWModal } from '../../../foundation/widgets';
+import { HKWModal, PasswordField } from '../../../foundation/widgets';
 import { Button } from '../../../kit';
 import type { TokenDialogProps } from '../dialog-props';
 import { FileField } from './file-field';
-import { PasswordField, readPin } from './pin-field';
+import { readPin } from './pin-field';
 
 const PASSWORD_ID = 'import-key-password';
 
