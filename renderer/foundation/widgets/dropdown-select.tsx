@@ -39,7 +39,9 @@ export function DropdownSelect<Value>({
   const id = useId();
   const [isTipOpen, setTipOpen] = useState(false);
   const text = selectedValue || t('dropdown.select');
-  const chosen = items.filter((item) => item.label === selectedValue).map((item) => String(item.id));
+  const chosen = items
+    .filter(({ label, value }) => label === selectedValue || value === selectedValue)
+    .map(({ id }) => String(id));
   const choose = (key: string) => {
     const item = items.find((candidate) => String(candidate.id) === key);
     if (item) onSelectOption(item.value);

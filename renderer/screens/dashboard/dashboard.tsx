@@ -7,6 +7,7 @@ import { IPCClient } from '../../foundation/client/ipc-client';
 import { IPCContext } from '../../foundation/ipc-context';
 import type { TokenDto } from '../../foundation/records/token-dto';
 import { ToastContext } from '../../foundation/toast-context';
+import { traced } from '../../foundation/traced';
 import { HKWSpinner } from '../../foundation/widgets';
 import { Card, CardSizeTypes, Icon, Tooltip } from '../../kit';
 import { usbDrive } from './usb-drive';
@@ -25,7 +26,7 @@ export default function Dashboard() {
   const { pushToast } = useContext(ToastContext);
   const [isRefreshing, setRefreshing] = useState(false);
 
-  const clickRefreshToken = async () => {
+  const clickRefreshToken = traced('Dashboard.clickRefreshToken', async () => {
     setRefreshing(true);
     try {
       await IPCClient.create(ipcInvoke).refreshTokens();
@@ -34,7 +35,7 @@ export default function Dashboard() {
       pushToast({ type: 'Error', message: error });
     }
     setRefreshing(false);
-  };
+  });
   const clickKeyStore = ({ keyStorePath, id }: TokenDto) =>
     navi(`${ContextPath.TOKENS}/${keyStorePath}/${id}`);
 

@@ -6,6 +6,7 @@ import type { IPCInvoke } from '../../foundation/ipc-context';
 import { Misc } from '../../foundation/misc';
 import type { TokenDto } from '../../foundation/records/token-dto';
 import type { ToastContextValue } from '../../foundation/toast-context';
+import { traced } from '../../foundation/traced';
 
 type Click = (
   token: TokenDto,
@@ -15,28 +16,34 @@ type Click = (
 ) => Promise<void>;
 
 /** The main process asks for the PIN in a window of its own. */
-export const clickLoginToken: Click = async (token, ipcInvoke, t, pushToast) => {
-  const title = t('token.login.title');
-  try {
-    const userType = token.isYubiKey() ? UserType.SO : UserType.USER;
-    await IPCClient.create(ipcInvoke).login(token.id, userType, '');
-    const message = t('token.login.msg.success', { validity: token.loginSessionValidity });
-    pushToast({ type: 'Success', title, message });
-  } catch (error) {
-    const isRefusal = error instanceof IPCException && !error.cause;
-    const message = isRefusal ? error.what || t('token.login.msg.failed') : t('error.internal-err');
-    pushToast({ type: 'Error', title, message });
-  }
-};
+export const clickLoginToken: Click = traced(
+  'CertPageUtil.clickLoginToken',
+  async (token, ipcInvoke, t, pushToast) => {
+    const title = t('token.login.title');
+    try {
+      const userType = token.isYubiKey() ? UserType.SO : UserType.USER;
+      await IPCClient.create(ipcInvoke).login(token.id, userType, '');
+      const message = t('token.login.msg.success', { validity: token.loginSessionValidity });
+      pushToast({ type: 'Success', title, message });
+    } catch (error) {
+      const isRefusal = error instanceof IPCException && !error.cause;
+      const message = isRefusal ? error.what || t('token.login.msg.failed') : t('error.internal-err');
+      pushToast({ type: 'Error', title, message });
+    }
+  },
+);
 
-export const clickLogoutToken: Click = async (token, ipcInvoke, t, pushToast) => {
-  const title = t('token.logout.title');
-  try {
-    await IPCClient.create(ipcInvoke).logout(token.id, UserType.USER);
-    pushToast({ type: 'Success', title, message: t('token.logout.msg.success') });
-  } catch (error) {
-    const isSilent = error instanceof IPCException && !error.what;
-    const message = isSilent ? t('token.logout.msg.failed') : Misc.getErrMsg(error);
-    pushToast({ type: 'Error', title, message });
-  }
-};
+export const clickLogoutToken: Click = traced(
+  'CertPageUtil.clickLogoutToken',
+  async (token, ipcInvoke, t, pushToast) => {
+    const title = t('token.logout.title');
+    try {
+      await IPCClient.create(ipcInvoke).logout(token.id, UserType.USER);
+      pushToast({ type: 'Success', title, message: t('token.logout.msg.success') });
+    } catch (error) {
+      const isSilent = error instanceof IPCException && !error.what;
+      const message = isSilent ? t('token.logout.msg.failed') : Misc.getErrMsg(error);
+      pushToast({ type: 'Error', title, message });
+    }
+  },
+);

@@ -2,19 +2,15 @@ import { Fragment, useContext, useEffect, useEffectEvent, useMemo, useRef, useSt
 import { ContextPath } from '../../../common/context-path';
 import { AppContext } from '../../foundation/app-context';
 import { IPCContext, type IPCInvoke, useIPCMessage } from '../../foundation/ipc-context';
-import type { CertDto } from '../../foundation/records/cert-dto';
 import type { TokenDto } from '../../foundation/records/token-dto';
 import type { PageProps } from '../../foundation/routes';
 import { HKWSpinner } from '../../foundation/widgets';
-import type { CertRow } from './cert-table';
 import type { DrawDialog, TokenDialogProps } from './dialog-props';
-import { loadCertificateData } from './load-certificates';
+import { type CertificateData, loadCertificateData } from './load-certificates';
 import { BaseTokenUX } from './token-view';
 
-interface Shown {
+interface Shown extends CertificateData {
   token: TokenDto;
-  certs: CertDto[];
-  rows: CertRow[];
 }
 
 /** The page of one token. It loads anew whenever the tokens change, and closes with a token that is pulled out. */

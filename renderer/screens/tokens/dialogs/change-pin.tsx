@@ -4,6 +4,7 @@ import { IPCMessage } from '../../../../common/ipc-message';
 import { IPCContext } from '../../../foundation/ipc-context';
 import { Misc } from '../../../foundation/misc';
 import { type Toast, ToastContext } from '../../../foundation/toast-context';
+import { traced } from '../../../foundation/traced';
 import { HKWModal } from '../../../foundation/widgets';
 import { Button } from '../../../kit';
 import type { TokenDialogProps } from '../dialog-props';
@@ -51,7 +52,7 @@ export function ChangePinModal({ token, onClose, reload, changeSoAndUserPin = fa
       }),
     );
 
-  const changePin = async () => {
+  const changePin = traced('ChangePinModal.changePin', async () => {
     const pins = Object.fromEntries(fields.map(([name]) => [name, readPin(name)]));
     const found: typeof errors = {};
     for (const [name] of fields) if (!pins[name]) found[name] = t('input.required');
@@ -80,7 +81,7 @@ export function ChangePinModal({ token, onClose, reload, changeSoAndUserPin = fa
     if (isPageStale) reload();
     pushToast(toast);
     return true;
-  };
+  });
 
   return (
     <HKWModal

@@ -5,6 +5,7 @@ import { AppContext, ContextType } from '../../../foundation/app-context';
 import { IPCClient } from '../../../foundation/client/ipc-client';
 import { IPCContext } from '../../../foundation/ipc-context';
 import { ToastContext } from '../../../foundation/toast-context';
+import { traced } from '../../../foundation/traced';
 import { Trans } from '../../../foundation/trans';
 import { HKWModal } from '../../../foundation/widgets';
 import { Button, Icon } from '../../../kit';
@@ -17,7 +18,7 @@ export function DeleteModal({ cert, onClose, reload }: CertDialogProps) {
   const { loadContexts } = useContext(AppContext);
   const { pushToast } = useContext(ToastContext);
 
-  const deleteCert = async () => {
+  const deleteCert = traced('DeleteModal.deleteCert', async () => {
     try {
       await IPCClient.create(ipcInvoke).deleteCert(cert.tokenId, cert.id);
     } catch {
@@ -28,7 +29,7 @@ export function DeleteModal({ cert, onClose, reload }: CertDialogProps) {
     reload();
     pushToast({ type: 'Success', message: t('token.modals.delete') });
     return true;
-  };
+  });
 
   return (
     <HKWModal

@@ -10,6 +10,7 @@ import { PKIUtils } from '../../../foundation/pki-utils';
 import type { CertDto } from '../../../foundation/records/cert-dto';
 import type { TokenDto } from '../../../foundation/records/token-dto';
 import { ToastContext } from '../../../foundation/toast-context';
+import { traced } from '../../../foundation/traced';
 import { HKWModal, MapData, PasswordField } from '../../../foundation/widgets';
 import { Button, Select } from '../../../kit';
 import type { CertDialogProps } from '../dialog-props';
@@ -99,11 +100,11 @@ export function ExportModal({ token, cert, certs, onClose }: ExportModalProps) {
     }
   };
 
-  const clickExport = async () => {
+  const clickExport = traced('ExportModal.clickExport', async () => {
     const message = await offerFile();
     if (message) pushToast({ type: 'Error', title: t('export-cert.title'), message });
     return !message;
-  };
+  });
 
   const toggle = (ca: CertDto, isOn: boolean) =>
     setChosenCAs((before) => (isOn ? [...before, ca] : before.filter((other) => other !== ca)));

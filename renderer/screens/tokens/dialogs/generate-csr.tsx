@@ -6,6 +6,7 @@ import { IPCContext } from '../../../foundation/ipc-context';
 import { Misc } from '../../../foundation/misc';
 import { PKIUtils } from '../../../foundation/pki-utils';
 import { ToastContext } from '../../../foundation/toast-context';
+import { traced } from '../../../foundation/traced';
 import { DropdownSelect, HKWModal } from '../../../foundation/widgets';
 import { Button } from '../../../kit';
 import type { TokenDialogProps } from '../dialog-props';
@@ -33,7 +34,7 @@ export function GenCsrModal({ token, onClose }: TokenDialogProps) {
   const isPqcKey = keyType === KeyTypeStr.ML_DSA || keyType === KeyTypeStr.SLH_DSA;
   const isDisabled = isDone || !keyType || !keySize || !signAlgo;
 
-  const clickGenerate = async () => {
+  const clickGenerate = traced('GenCsrModal.clickGenerate', async () => {
     if (isDisabled) return false;
     const title = t('gen-csr.title');
     const options = token.isYubiKey() ? { slot } : {};
@@ -59,7 +60,7 @@ export function GenCsrModal({ token, onClose }: TokenDialogProps) {
       pushToast({ type: 'Error', title, message });
     }
     return true;
-  };
+  });
 
   return (
     <HKWModal

@@ -9,6 +9,7 @@ import type { ParsedCert } from '../../../foundation/client/replies';
 import { IPCContext } from '../../../foundation/ipc-context';
 import { Misc } from '../../../foundation/misc';
 import { ToastContext } from '../../../foundation/toast-context';
+import { traced } from '../../../foundation/traced';
 import { HKWModal, InputStatus, PasswordField } from '../../../foundation/widgets';
 import { Button, Checkbox, PageLevelBanner, type PageLevelBannerProps } from '../../../kit';
 import type { TokenDialogProps } from '../dialog-props';
@@ -51,7 +52,7 @@ export function ImportCertModal({ token, onClose }: TokenDialogProps) {
   const isDisabled = isVerifyStep ? !hasPassword : !isVerified && !hasEndEntity && chosenCAs.length === 0;
   const isMacYubiKey = token.isYubiKey() && Misc.isMac();
 
-  const changeFile = async (file: File) => {
+  const changeFile = traced('ImportCertModal.changeFile', async (file: File) => {
     latestFile.current = file;
     setSource(undefined);
     setFileError('');
@@ -66,9 +67,9 @@ export function ImportCertModal({ token, onClose }: TokenDialogProps) {
     } catch (error) {
       if (latestFile.current === file) setFileError(Misc.getErrMsg(error));
     }
-  };
+  });
 
-  const clickVerify = async (closed: CertificateFile) => {
+  const clickVerify = traced('ImportCertModal.clickVerify', async (closed: CertificateFile) => {
     setPasswordError('');
     try {
       setSource(await openCertificateFile(closed, readPin(PASSWORD_ID), IPCClient.create(ipcInvoke), t));
@@ -76,9 +77,9 @@ export function ImportCertModal({ token, onClose }: TokenDialogProps) {
       setPasswordError(Misc.getErrMsg(error));
     }
     return false;
-  };
+  });
 
-  const clickImport = async ({ file, format }: CertificateFile) => {
+  const clickImport = traced('ImportCertModal.clickImport', async ({ file, format }: CertificateFile) => {
     const title = t('import-cert.title');
     const serials = cas.filter((ca) => chosenCAs.includes(caName(ca))).map(({ serial }) => serial);
     const options: ImportOptions = {};
@@ -109,7 +110,7 @@ export function ImportCertModal({ token, onClose }: TokenDialogProps) {
       pushToast({ type: 'Error', title, message });
     }
     return true;
-  };
+  });
 
   const findBanner = (): PageLevelBannerProps | undefined => {
     if (fileError) return { bannerType: 'error', description: fileError };

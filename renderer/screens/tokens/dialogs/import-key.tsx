@@ -5,6 +5,7 @@ import { IPCClient } from '../../../foundation/client/ipc-client';
 import { IPCContext } from '../../../foundation/ipc-context';
 import { Misc } from '../../../foundation/misc';
 import { ToastContext } from '../../../foundation/toast-context';
+import { traced } from '../../../foundation/traced';
 import { HKWModal, PasswordField } from '../../../foundation/widgets';
 import { Button } from '../../../kit';
 import type { TokenDialogProps } from '../dialog-props';
@@ -23,7 +24,7 @@ export function ImportKeyModal({ token, onClose }: TokenDialogProps) {
   const extension = Misc.getFileExtension(file?.name ?? '');
   const isEncrypted = extension === 'p8b';
 
-  const importKey = async () => {
+  const importKey = traced('ImportKeyModal.importKey', async () => {
     if (!file) return true;
     const password = isEncrypted ? readPin(PASSWORD_ID) : '';
     const client = IPCClient.create(ipcInvoke);
@@ -36,7 +37,7 @@ export function ImportKeyModal({ token, onClose }: TokenDialogProps) {
       await loadContexts(ContextType.TOKEN);
     } else pushToast({ type: 'Error', title, message: t('import-key.import-failed') });
     return true;
-  };
+  });
 
   return (
     <HKWModal

@@ -6,6 +6,7 @@ import { IPCClient } from '../../../foundation/client/ipc-client';
 import { IPCContext } from '../../../foundation/ipc-context';
 import { Misc } from '../../../foundation/misc';
 import { ToastContext } from '../../../foundation/toast-context';
+import { traced } from '../../../foundation/traced';
 import { HKWModal } from '../../../foundation/widgets';
 import { Button } from '../../../kit';
 import type { TokenDialogProps } from '../dialog-props';
@@ -21,7 +22,7 @@ export function InitTokenModal({ token, onClose }: TokenDialogProps) {
   const { pushToast } = useContext(ToastContext);
   const [errors, setErrors] = useState({ soPin: '', userPin: '' });
 
-  const initialize = async () => {
+  const initialize = traced('InitTokenModal.initialize', async () => {
     const soPin = readPin('initSoPIN');
     const userPin = readPin('initUserPIN');
     const soCheck = isValidPIN(token, soPin, t);
@@ -43,7 +44,7 @@ export function InitTokenModal({ token, onClose }: TokenDialogProps) {
     if (tokenId !== token.id) navi(`${ContextPath.TOKENS}/${token.path}/${tokenId}`);
     pushToast({ type: 'Success', title, message: t('init-token.msg.success') });
     return true;
-  };
+  });
 
   return (
     <HKWModal

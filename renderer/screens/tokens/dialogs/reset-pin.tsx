@@ -6,6 +6,7 @@ import { IPCClient } from '../../../foundation/client/ipc-client';
 import { IPCContext } from '../../../foundation/ipc-context';
 import { Misc } from '../../../foundation/misc';
 import { ToastContext } from '../../../foundation/toast-context';
+import { traced } from '../../../foundation/traced';
 import { CopyToClipboard, DropdownSelect, HKWModal, InputStatus } from '../../../foundation/widgets';
 import { Button, PageLevelBanner } from '../../../kit';
 import type { TokenDialogProps } from '../dialog-props';
@@ -43,7 +44,7 @@ export function ResetPinModal({ token, onClose, reload }: TokenDialogProps) {
     return t('reset-pin.msg.invalid-pin-length', { minlen: minPinLen, maxlen: maxPinLen });
   };
 
-  const resetPin = async () => {
+  const resetPin = traced('ResetPinModal.resetPin', async () => {
     if (managementKey) return false;
     const soPin = isYubiKey ? '' : readPin('soPIN');
     const pin = readPin('resetPIN');
@@ -71,7 +72,7 @@ export function ResetPinModal({ token, onClose, reload }: TokenDialogProps) {
     await loadContexts(ContextType.TOKEN);
     reload();
     return isDone;
-  };
+  });
 
   const form = (
     <>

@@ -6,6 +6,7 @@ import { IPCContext } from '../../../foundation/ipc-context';
 import { Misc } from '../../../foundation/misc';
 import { SignFormat } from '../../../foundation/records/sign-format';
 import { ToastContext } from '../../../foundation/toast-context';
+import { traced } from '../../../foundation/traced';
 import { DropdownSelect, HKWModal, MapData } from '../../../foundation/widgets';
 import { Button, Input } from '../../../kit';
 import type { CertDialogProps } from '../dialog-props';
@@ -43,7 +44,7 @@ export function SignModal({ token, cert, onClose }: CertDialogProps) {
   const isContextTooLong = contextLength > MAX_CONTEXT_BYTES;
   const isDisabled = isDone || !file || !signAlgo || isContextTooLong;
 
-  const clickSign = async () => {
+  const clickSign = traced('SignModal.clickSign', async () => {
     if (isDisabled) return false;
     const title = t('gen-sign.title');
     const fail = (message: string) => {
@@ -65,7 +66,7 @@ export function SignModal({ token, cert, onClose }: CertDialogProps) {
     }
     pushToast({ type: 'Success', title, message: t('gen-sign.msg.success') });
     return false;
-  };
+  });
 
   return (
     <HKWModal
