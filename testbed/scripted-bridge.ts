@@ -1,4 +1,5 @@
 import type { Page } from 'puppeteer-core';
+import { expect, vi } from 'vitest';
 import type { Bridge, ReceiveCallback, ReceiveChannel } from '../common/channels';
 import { IPCMessage } from '../common/ipc-message';
 import { type BrowserPage, openBrowserPage } from './browser-page';
@@ -17,11 +18,21 @@ export interface ScriptedRequest {
   parameter?: unknown;
 }
 
+/** Waits until the check passes. */
+export const soon = <T>(check: () => T | Promise<T>): Promise<T> =>
+  vi.waitFor(check, { timeout: 5000, interval: 20 });
+
 export interface ScriptedWindow extends BrowserPage {
   /** Everything that the window asked and told, in order. */
   requests: ScriptedRequest[];
   /** May be changed while the window is open. */
   answers: Answers;
+  /** Those of one name. */
+  asked(name: string): ScriptedRequest[];
+  /** The texts of all elements that the selector finds. */
+  textsOf(selector: string): Promise<string[]>;
+  /** Waits until these are their texts. */
+  expectTexts(selector: string, ...texts: string[]): Promise<void>;
   /** Pushes a message on "render", as a component of the main process does. */
   tell(from: string, ...parameters: object[]): Promise<void>;
   push(channel: ReceiveChannel, ...args: unknown[]): Promise<void>;
@@ -113,11 +124,16 @@ export async function openScriptedWindow({
   const push = async (...message: unknown[]) => {
     await browser.page.evaluate((text) => window.pushToWindow(text), JSON.stringify([message]));
   };
+  const textsOf = (selector: string) =>
+    browser.page.$$eval(selector, (elements) => elements.map((element) => element.textContent!.trim()));
   return {
     ...browser,
     requests,
     answers,
     push,
+    asked: (name) => requests.filter((request) => request.name === name),
+    textsOf,
+    expectTexts: (selector, ...texts) => soon(async () => expect(await textsOf(selector)).toEqual(texts)),
     async tell(from, ...parameters) {
       const messages = parameters.map((parameter) => [
         'render',

@@ -101,12 +101,10 @@ it('offers no page that it lacks, and leaves the path of one', async () => {
   window.answers['Config Get'] = { data: config };
   await open('/sign-in');
   await expectText('h1', 'dashboard');
-  const textsOf = (selector: string) =>
-    window.page.$$eval(selector, (elements) => elements.map((element) => element.textContent));
-  expect(await textsOf('.kit-nav-link')).toEqual(['Dashboard', 'Tokens']);
+  await window.expectTexts('.kit-nav-link', 'Dashboard', 'Tokens');
   await window.page.click('.app-header [aria-label=Menu]');
   await window.page.waitForSelector('.header-menu [role=menuitem]');
-  expect(await textsOf('.header-menu [role=menuitem]')).toEqual(['Close']);
+  await window.expectTexts('.header-menu [role=menuitem]', 'Close');
 });
 
 describe('messages of the main process', () => {

@@ -1,7 +1,7 @@
-import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import type { PartialConfiguration } from '../../../common/configuration';
 import { exampleConfiguration } from '../../../testbed/example-state';
-import { openScriptedWindow, type ScriptedWindow } from '../../../testbed/scripted-bridge';
+import { openScriptedWindow, type ScriptedWindow, soon } from '../../../testbed/scripted-bridge';
 
 const kim = { id: 'u1', name: 'Kim Meyer', email: 'kim@example.com', hksVersion: '1.4.0' };
 
@@ -31,16 +31,13 @@ beforeEach(() => {
   Object.assign(window.answers, answers);
 });
 
-const soon = (check: () => unknown) => vi.waitFor(check, { timeout: 5000, interval: 20 });
-const textsOf = (selector: string) =>
-  page.$$eval(selector, (elements) => elements.map((element) => element.textContent?.trim()));
 const path = () => page.evaluate(() => location.pathname);
 const expectPath = (expected: string) => soon(async () => expect(await path()).toBe(expected));
-const expectToast = (text: string) => soon(async () => expect(await textsOf('.toast')).toEqual([text]));
-const asked = (name: string) => window.requests.filter((request) => request.name === name);
+const expectToast = (text: string) =>
+  soon(async () => expect(await window.textsOf('.toast')).toEqual([text]));
 
 describe('the navigation', () => {
-  const entries = () => textsOf('.kit-nav-link');
+  const entries = () => window.textsOf('.kit-nav-link');
   const choose = (name: string) => page.click(`.kit-nav ::-p-text(${name})`);
 
   it('lists the tokens and says where the window is', async () => {
@@ -51,7 +48,7 @@ describe('the navigation', () => {
     expect(await path()).toBe('/dashboard');
     await choose('Work card');
     await expectPath('/tokens/etoken/ETOKEN-0');
-    expect(await textsOf('.breadcrumbs')).toEqual(['Tokens / Etoken / ETOKEN 0']);
+    expect(await window.textsOf('.breadcrumbs')).toEqual(['Tokens / Etoken / ETOKEN 0']);
     // The page knows by this path that it is to stay on its token.
     await choose('Tokens');
     await expectPath('/tokens/etoken/token-parent');
@@ -116,16 +113,16 @@ describe('the user menu', () => {
     window.answers.userInfo = { userInfos: users };
     await open();
     await openMenu();
-    expect(await textsOf('.header-menu [role=menuitem]')).toEqual(entries);
+    expect(await window.textsOf('.header-menu [role=menuitem]')).toEqual(entries);
   });
 
   it('leads to the sign-in page, whose entry goes with it', async () => {
     await open();
     await choose('Sign in');
     await expectPath('/sign-in');
-    expect(await textsOf('.kit-nav-link')).toEqual(['Dashboard', 'Tokens', 'Sign in']);
+    expect(await window.textsOf('.kit-nav-link')).toEqual(['Dashboard', 'Tokens', 'Sign in']);
     await page.click('.kit-nav ::-p-text(Dashboard)');
-    await soon(async () => expect(await textsOf('.kit-nav-link')).toEqual(['Dashboard', 'Tokens']));
+    await soon(async () => expect(await window.textsOf('.kit-nav-link')).toEqual(['Dashboard', 'Tokens']));
   });
 
   it('switches the advanced mode and nothing else', async () => {
@@ -133,7 +130,7 @@ describe('the user menu', () => {
     await choose('Enable advanced mode');
     await expectToast('Enabled advanced mode');
     await expectPath('/dashboard');
-    const [update] = asked('Config Update');
+    const [update] = window.asked('Config Update');
     const { setting, ...rest } = exampleConfiguration;
     expect(update?.parameter).toMatchObject({
       config: { ...rest, setting: { ...setting, diagnosis: true } },
@@ -161,7 +158,10 @@ describe('the user menu', () => {
     await page.click('.hkw-modal [type=submit]');
     await expectToast('Logged out');
     await expectPath('/dashboard');
-    expect(asked('signOut').map(({ parameter }) => parameter)).toEqual([{ userId: 'u1' }, { userId: 'u1' }]);
+    expect(window.asked('signOut').map(({ parameter }) => parameter)).toEqual([
+      { userId: 'u1' },
+      { userId: 'u1' },
+    ]);
   });
 
   it.each([
@@ -177,15 +177,15 @@ describe('the user menu', () => {
     await open();
     await choose('Sync user');
     await soon(async () => {
-      expect(asked('syncUser')).toHaveLength(1);
-      expect(await textsOf('.toast')).toEqual(toasts);
+      expect(window.asked('syncUser')).toHaveLength(1);
+      expect(await window.textsOf('.toast')).toEqual(toasts);
     });
   });
 
   it('closes the window', async () => {
     await open();
     await choose('Close');
-    await soon(() => expect(asked('close')).toHaveLength(1));
+    await soon(() => expect(window.asked('close')).toHaveLength(1));
   });
 });
 
@@ -194,7 +194,7 @@ it('opens the user guide in the browser', async () => {
   await page.click('.app-header [aria-label=Help]');
   await page.click('.header-menu ::-p-text(User guide)');
   await soon(() =>
-    expect(asked('OpenLink Open')[0]?.parameter).toMatchObject({
+    expect(window.asked('OpenLink Open')[0]?.parameter).toMatchObject({
       url: expect.stringMatching(/^https:.*user-guide$/),
     }),
   );

@@ -1,7 +1,7 @@
-import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import type { Action } from '../../../common/notice';
 import { exampleCertificates } from '../../../testbed/example-state';
-import { openScriptedWindow, type ScriptedWindow } from '../../../testbed/scripted-bridge';
+import { openScriptedWindow, type ScriptedWindow, soon } from '../../../testbed/scripted-bridge';
 
 let window: ScriptedWindow;
 let page: ScriptedWindow['page'];
@@ -52,24 +52,18 @@ beforeEach(async () => {
   await open();
 });
 
-const soon = (check: () => unknown) => vi.waitFor(check, { timeout: 5000, interval: 20 });
-const textsOf = (selector: string) =>
-  page.$$eval(selector, (elements) => elements.map((element) => element.textContent?.trim()));
-const expectTexts = (selector: string, ...texts: string[]) =>
-  soon(async () => expect(await textsOf(selector)).toEqual(texts));
-const expectToast = (...texts: string[]) => expectTexts('.toast', ...texts);
-const asked = (name: string) => window.requests.filter((request) => request.name === name);
+const expectToast = (...texts: string[]) => window.expectTexts('.toast', ...texts);
 
 describe('the notifications', () => {
   it('stand under their days, and the bell tells of unread ones', async () => {
     expect(await page.$('.app-header .notice-dot-unread')).not.toBeNull();
     await openPanel();
-    await expectTexts('.notices h3', 'TODAY', 'YESTERDAY', 'OLDER');
-    await expectTexts('.notice h4', 'From today', 'From yesterday', 'From last week');
-    expect(await textsOf('.notice:last-child time')).toContain('8 days ago');
+    await window.expectTexts('.notices h3', 'TODAY', 'YESTERDAY', 'OLDER');
+    await window.expectTexts('.notice h4', 'From today', 'From yesterday', 'From last week');
+    expect(await window.textsOf('.notice:last-child time')).toContain('8 days ago');
 
     await window.tell('NotifyManager', { type: 'Notice', event: 'Updated', notices: [notices[1]!] });
-    await expectTexts('.notice h4', 'From yesterday');
+    await window.expectTexts('.notice h4', 'From yesterday');
     expect(await page.$('.app-header .notice-dot-unread')).toBeNull();
   });
 
@@ -87,10 +81,10 @@ describe('the notifications', () => {
     };
     await openPanel();
     await page.click('.notice [aria-label="Mark as unread"]');
-    await soon(async () => expect(await textsOf('.notice-unread')).toHaveLength(3));
+    await soon(async () => expect(await window.textsOf('.notice-unread')).toHaveLength(3));
     await page.click('::-p-text(Mark all as read)');
-    await soon(async () => expect(await textsOf('.notice-unread')).toHaveLength(0));
-    expect(await textsOf('.notices .kit-text-button')).toEqual([]);
+    await soon(async () => expect(await window.textsOf('.notice-unread')).toHaveLength(0));
+    expect(await window.textsOf('.notices .kit-text-button')).toEqual([]);
 
     window.answers['Notice SetRead'] = { success: false, error: 'Locked' };
     await page.click('.notice [aria-label="Mark as unread"]');
@@ -100,11 +94,11 @@ describe('the notifications', () => {
   it('can be narrowed to unread ones, also next time', async () => {
     await openPanel();
     await page.click('.notices [role=switch]');
-    await expectTexts('.notice h4', 'From today', 'From last week');
+    await window.expectTexts('.notice h4', 'From today', 'From last week');
     notices = notices.map((notice) => ({ ...notice, isRead: true }));
     await open();
     await openPanel();
-    await expectTexts('.notices-list', 'You have read all your notifications.');
+    await window.expectTexts('.notices-list', 'You have read all your notifications.');
     await page.click('.notices [role=switch]');
   });
 
@@ -142,18 +136,18 @@ describe('the action of a notice', () => {
     await open();
     await openPanel();
     await page.click('::-p-text(Do a)');
-    await expectTexts('.notices-busy', 'Running action "Do a"');
+    await window.expectTexts('.notices-busy', 'Running action "Do a"');
     // It can take an hour: the rest of the window stays usable.
     await page.click('.kit-nav ::-p-text(Tokens)');
     await openPanel();
-    await expectTexts('.notices-busy', 'Running action "Do a"');
+    await window.expectTexts('.notices-busy', 'Running action "Do a"');
 
     notices = [];
     finish();
-    await expectTexts('.notices-list', 'You have read all your notifications.');
-    await expectTexts('.notices-busy');
+    await window.expectTexts('.notices-list', 'You have read all your notifications.');
+    await window.expectTexts('.notices-busy');
     await expectToast(...toasts);
-    expect(asked('action')).toMatchObject([{ parameter: { id: 'a' } }]);
+    expect(window.asked('action')).toMatchObject([{ parameter: { id: 'a' } }]);
   });
 });
 
@@ -170,8 +164,8 @@ describe('scripts that the main process wants to be run', () => {
       certProfile: { certProfile },
     });
     await window.tell('ActionManager', { type: 'Action', actionType: 'RunScriptsAction', data });
-    await expectTexts('.ant-modal-title', title);
-    expect((await textsOf('.hkw-modal-body'))[0]).toMatch(new RegExp(`: ${run}$`));
+    await window.expectTexts('.ant-modal-title', title);
+    expect((await window.textsOf('.hkw-modal-body'))[0]).toMatch(new RegExp(`: ${run}$`));
   });
 
   it.each([

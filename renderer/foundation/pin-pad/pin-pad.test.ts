@@ -1,5 +1,5 @@
-import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
-import { openScriptedWindow, type ScriptedWindow } from '../../../testbed/scripted-bridge';
+import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import { openScriptedWindow, type ScriptedWindow, soon } from '../../../testbed/scripted-bridge';
 
 let window: ScriptedWindow;
 let page: ScriptedWindow['page'];
@@ -18,11 +18,8 @@ async function open(query: Record<string, string>): Promise<void> {
   await page.waitForSelector('.pin-pad');
   window.requests.length = 0;
 }
-const soon = (check: () => unknown) => vi.waitFor(check, { timeout: 5000, interval: 20 });
-const textsOf = (selector: string) =>
-  page.$$eval(selector, (elements) => elements.map((element) => element.textContent?.trim()));
 const expectStatus = (...texts: string[]) =>
-  soon(async () => expect(await textsOf('.input-status')).toEqual(texts));
+  soon(async () => expect(await window.textsOf('.input-status')).toEqual(texts));
 const field = () =>
   page.$eval('#pin', (element) => {
     const { value, disabled } = element as HTMLInputElement;
@@ -90,7 +87,7 @@ describe('the PIN window', () => {
 
   it('speaks the language that its address names, and shows what the PIN is for', async () => {
     await open({ locale: 'de', infoMsg: 'Für die Signatur' });
-    expect(await textsOf('dt, dd')).toEqual([
+    expect(await window.textsOf('dt, dd')).toEqual([
       'Information:',
       'Für die Signatur',
       'Tokenbezeichnung:',

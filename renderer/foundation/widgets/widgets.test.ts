@@ -1,7 +1,7 @@
 import type { KeyInput } from 'puppeteer-core';
-import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import { exampleConfiguration } from '../../../testbed/example-state';
-import { openScriptedWindow, type ScriptedWindow } from '../../../testbed/scripted-bridge';
+import { openScriptedWindow, type ScriptedWindow, soon } from '../../../testbed/scripted-bridge';
 
 declare global {
   interface Window {
@@ -23,7 +23,6 @@ async function open(path: string): Promise<void> {
   await page.goto(window.origin + path);
   await page.waitForSelector('h1');
 }
-const soon = (check: () => Promise<void>) => vi.waitFor(check, { timeout: 5000, interval: 20 });
 const textOf = (selector: string) =>
   page.evaluate((found) => document.querySelector(found)?.textContent, selector);
 const focused = () =>

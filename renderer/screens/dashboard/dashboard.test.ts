@@ -1,7 +1,7 @@
-import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { afterAll, beforeAll, expect, it } from 'vitest';
 import type { TokenRecord } from '../../../common/token';
 import { exampleTokens } from '../../../testbed/example-state';
-import { openScriptedWindow, type ScriptedWindow } from '../../../testbed/scripted-bridge';
+import { openScriptedWindow, type ScriptedWindow, soon } from '../../../testbed/scripted-bridge';
 
 const [software, system, card] = exampleTokens as [TokenRecord, TokenRecord, TokenRecord];
 const secondCard = {
@@ -18,11 +18,6 @@ beforeAll(async () => {
 });
 afterAll(() => window?.close());
 
-const soon = (check: () => Promise<void> | void) => vi.waitFor(check, { timeout: 5000, interval: 20 });
-const textsOf = (selector: string) =>
-  page.$$eval(selector, (elements) => elements.map((element) => element.textContent?.trim()));
-const expectTexts = (selector: string, ...texts: string[]) =>
-  soon(async () => expect(await textsOf(selector)).toEqual(texts));
 const CARDS = '.dashboard-cards .kit-card';
 const SLICES = '.dashboard-chart text';
 
@@ -34,7 +29,7 @@ async function open(...tokens: TokenRecord[]): Promise<void> {
 
 it('leads from the card of a token to its page', async () => {
   await open(software, system);
-  await expectTexts(CARDS, 'Halvern Vaultline', 'My Computer', 'Refresh token');
+  await window.expectTexts(CARDS, 'Halvern Vaultline', 'My Computer', 'Refresh token');
   expect(await page.$('.dashboard-chart')).toBeNull();
   await page.locator(`${CARDS} ::-p-text(My Computer)`).click();
   await soon(async () =>
@@ -44,19 +39,19 @@ it('leads from the card of a token to its page', async () => {
 
 it('charts the memory of one hardware token at a time, the first one again when the tokens change', async () => {
   await open(card);
-  await expectTexts(SLICES, 'Used51200bytes', 'Free30720bytes');
+  await window.expectTexts(SLICES, 'Used51200bytes', 'Free30720bytes');
   expect(await page.$('.dashboard-chooser')).toBeNull();
 
   await open(card, secondCard);
   await page.locator('.dashboard-chooser button').click();
   await page.locator('.dropdown-select-list ::-p-text(Second card)').click();
-  await expectTexts(SLICES, 'Used60bytes', 'Free40bytes');
-  await expectTexts('.dashboard-chooser', 'Second card');
+  await window.expectTexts(SLICES, 'Used60bytes', 'Free40bytes');
+  await window.expectTexts('.dashboard-chooser', 'Second card');
 
   window.answers.token = { tokens: [software, card, secondCard] };
   await window.tell('TokenManager', { type: 'Token', event: 'Update', tokens: [] });
-  await expectTexts(CARDS, 'Halvern Vaultline', 'Work card', 'Second card', 'Refresh token');
-  await expectTexts('.dashboard-chooser', 'Work card');
+  await window.expectTexts(CARDS, 'Halvern Vaultline', 'Work card', 'Second card', 'Refresh token');
+  await window.expectTexts('.dashboard-chooser', 'Work card');
 });
 
 it('refreshes the tokens on demand and reports how that went', async () => {
@@ -66,13 +61,13 @@ it('refreshes the tokens on demand and reports how that went', async () => {
     throw new Error('CKR_DEVICE_ERROR');
   };
   await refresh();
-  await expectTexts('.toast', 'CKR_DEVICE_ERROR');
+  await window.expectTexts('.toast', 'CKR_DEVICE_ERROR');
   await page.click('.toast button');
-  await expectTexts(CARDS, 'Halvern Vaultline', 'Refresh token');
+  await window.expectTexts(CARDS, 'Halvern Vaultline', 'Refresh token');
 
   window.answers.refresh = {};
   await refresh();
-  await expectTexts('.toast', 'Refreshed tokens');
+  await window.expectTexts('.toast', 'Refreshed tokens');
   // With any parameter, even an empty one, the command does nothing.
   expect(window.requests.filter(({ name }) => name === 'refresh').at(-1)?.parameter).toBeUndefined();
 });

@@ -1,8 +1,8 @@
-import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import { UserType } from '../../../common/enums';
 import type { TokenRecord } from '../../../common/token';
 import { exampleCertificates, exampleTokens } from '../../../testbed/example-state';
-import { openScriptedWindow, type ScriptedWindow } from '../../../testbed/scripted-bridge';
+import { openScriptedWindow, type ScriptedWindow, soon } from '../../../testbed/scripted-bridge';
 
 const [software, system, card] = exampleTokens as [TokenRecord, TokenRecord, TokenRecord];
 const unlocked = { ...software, loginUser: UserType.USER };
@@ -29,14 +29,8 @@ async function open(token: TokenRecord, sign = '.token-view'): Promise<void> {
   await page.waitForSelector(sign);
   window.requests.length = 0;
 }
-const soon = (check: () => Promise<void> | void) => vi.waitFor(check, { timeout: 5000, interval: 20 });
-const textsOf = (selector: string) =>
-  page.$$eval(selector, (elements) => elements.map((element) => element.textContent?.trim()));
-const expectTexts = (selector: string, ...texts: string[]) =>
-  soon(async () => expect(await textsOf(selector)).toEqual(texts));
 const press = (text: string, within = '') => page.locator(`${within} ::-p-text(${text})`).click();
-const expectToast = (text: string) => expectTexts('.toast', text);
-const asked = (name: string) => window.requests.filter((request) => request.name === name);
+const expectToast = (text: string) => window.expectTexts('.toast', text);
 
 const NAMES = '.cert-cn-text';
 const TOP_ENTRIES =
@@ -86,16 +80,16 @@ describe('the page of a token', () => {
     },
   ])('offers for $name: $entries', async ({ token, lock, entries }) => {
     await open(token);
-    expect(await textsOf('h1')).toEqual([token.tokenInfo.label]);
-    expect(await textsOf('.token-lock')).toEqual(lock);
+    expect(await window.textsOf('h1')).toEqual([token.tokenInfo.label]);
+    expect(await window.textsOf('.token-lock')).toEqual(lock);
     const own = exampleCertificates.filter(({ tokenId }) => tokenId === token.id);
-    expect((await textsOf(NAMES)).length).toBe(own.length);
+    expect((await window.textsOf(NAMES)).length).toBe(own.length);
     await openMenu();
-    await expectTexts(TOP_ENTRIES, ...entries);
+    await window.expectTexts(TOP_ENTRIES, ...entries);
   });
 
   it('opens its actions at the first one, also after one of a sub-menu', async () => {
-    const expectActive = (name: string) => expectTexts('.ant-dropdown-menu-item-active', name);
+    const expectActive = (name: string) => window.expectTexts('.ant-dropdown-menu-item-active', name);
     await open(card);
     await page.focus('.quick-actions button');
     await page.keyboard.press('Enter');
@@ -118,12 +112,12 @@ describe('the page of a token', () => {
       return { certificates: exampleCertificates };
     };
     await open(card);
-    await expectTexts(NAMES, 'Alice on card');
+    await window.expectTexts(NAMES, 'Alice on card');
 
     failures = 3;
     await open(card);
-    await expectTexts(NAMES);
-    expect(await textsOf('.toast')).toEqual([]);
+    await window.expectTexts(NAMES);
+    expect(await window.textsOf('.toast')).toEqual([]);
   });
 });
 
@@ -140,7 +134,7 @@ it.each([
   };
   await open(software);
   await page.removeScriptToEvaluateOnNewDocument(script.identifier);
-  await soon(async () => expect((await textsOf('.kit-banner'))[0]).toMatch(banner));
+  await soon(async () => expect((await window.textsOf('.kit-banner'))[0]).toMatch(banner));
 });
 
 describe('login', () => {
@@ -162,15 +156,15 @@ describe('login', () => {
     await expectToast(
       'Login tokenLogged into token. It will be logged out if there is no operation for 300 sec.',
     );
-    await expectTexts('.token-lock', 'Unlocked');
-    expect(asked('login')[0]?.parameter).toEqual({ tokenId: token.id, userType, pin: '' });
+    await window.expectTexts('.token-lock', 'Unlocked');
+    expect(window.asked('login')[0]?.parameter).toEqual({ tokenId: token.id, userType, pin: '' });
 
     await page.click('.toast button');
     await openMenu();
     await press('Logout token');
     await expectToast('Logout tokenLogged out successfully');
-    await expectTexts('.token-lock', 'Locked');
-    expect(asked('logout')[0]?.parameter).toEqual({ tokenId: token.id, userType: UserType.USER });
+    await window.expectTexts('.token-lock', 'Locked');
+    expect(window.asked('logout')[0]?.parameter).toEqual({ tokenId: token.id, userType: UserType.USER });
   });
 
   it('that the user cancels leaves the token locked and says so', async () => {
@@ -181,7 +175,7 @@ describe('login', () => {
     await openMenu();
     await press('Login token');
     await expectToast('Login tokenUser canceled the login operation.');
-    await expectTexts('.token-lock', 'Locked');
+    await window.expectTexts('.token-lock', 'Locked');
   });
 });
 
@@ -192,7 +186,7 @@ describe('a certificate in the table', () => {
     await row!.hover();
     await page.locator('.tableRow:hover .kit-actions button').click();
     await page.waitForSelector('.kit-menu');
-    return textsOf('.kit-menu > :not([hidden])');
+    return window.textsOf('.kit-menu > :not([hidden])');
   };
 
   it.each([
@@ -209,14 +203,14 @@ describe('a certificate in the table', () => {
 
   it('is marked when it has expired', async () => {
     await open(software);
-    await expectTexts('.tableRow:has([aria-label=Expired]) .cert-cn-text', 'Alice Example (old)');
+    await window.expectTexts('.tableRow:has([aria-label=Expired]) .cert-cn-text', 'Alice Example (old)');
   });
 
   it('shows every value of its names, and what only a login tells', async () => {
     await open(unlocked);
     await chooseInRow('Alice Example', 'Details');
     await page.waitForSelector('.map-data');
-    const details = await textsOf('.map-data > div');
+    const details = await window.textsOf('.map-data > div');
     expect(details[0]).toBe(
       'SubjectC="CH", O="Halvern Example", OU="Research", OU="Team & Co", CN="Alice Example"',
     );
@@ -236,8 +230,8 @@ describe('a certificate in the table', () => {
     };
     await chooseInRow('Alice Example', 'Delete');
     await page.locator('.hkw-modal-footer .kit-button-destructive').click();
-    await expectTexts(NAMES, 'Alice Example (old)', 'Halvern Example CA');
-    expect(asked('deleteCert')[0]?.parameter).toEqual({ tokenId: first!.tokenId, certId: first!.id });
+    await window.expectTexts(NAMES, 'Alice Example (old)', 'Halvern Example CA');
+    expect(window.asked('deleteCert')[0]?.parameter).toEqual({ tokenId: first!.tokenId, certId: first!.id });
   });
 });
 
@@ -266,7 +260,7 @@ describe('while its page is open, a token', () => {
   it('that is pulled out leads back to the dashboard, another one does not', async () => {
     await open(card);
     await window.tell('TokenManager', plugged('removed', 'Other card'));
-    await soon(() => expect(asked('certificate')).toHaveLength(1));
+    await soon(() => expect(window.asked('certificate')).toHaveLength(1));
     await page.waitForSelector('.token-view');
     expect(await path()).toBe('/tokens/etoken/ETOKEN-0');
     await window.tell('TokenManager', plugged('removed', 'Work card'));
@@ -293,7 +287,7 @@ describe('while its page is open, a token', () => {
     await happen();
     await new Promise((resolve) => setTimeout(resolve, 100));
     answer({ certificates: exampleCertificates });
-    await expectTexts(NAMES, 'Alice on card');
+    await window.expectTexts(NAMES, 'Alice on card');
   });
 
   it('that changes loads anew and closes a dialog that holds nothing yet', async () => {
@@ -302,7 +296,7 @@ describe('while its page is open, a token', () => {
     await page.waitForSelector('.hkw-modal');
     await window.tell('TokenManager', update);
     await soon(async () => expect(await page.$('.hkw-modal')).toBeNull());
-    await expectTexts(NAMES, 'Alice Example', 'Alice Example (old)', 'Halvern Example CA');
+    await window.expectTexts(NAMES, 'Alice Example', 'Alice Example (old)', 'Halvern Example CA');
   });
 
   it.each([
@@ -329,9 +323,9 @@ describe('while its page is open, a token', () => {
         page.evaluate(() => document.querySelector('.hkw-modal')?.textContent?.includes('0badc0ffee'));
       await soon(async () => expect(await showsKey()).toBe(true));
       await window.tell('TokenManager', update);
-      await soon(() => expect(asked('token').length).toBeGreaterThan(2));
+      await soon(() => expect(window.asked('token').length).toBeGreaterThan(2));
       expect(await showsKey()).toBe(true);
-      expect(asked('certificate')).toEqual([]);
+      expect(window.asked('certificate')).toEqual([]);
       await press('Close', '.hkw-modal-footer');
       await soon(async () => expect(await page.$('.hkw-modal')).toBeNull());
       await page.waitForSelector(next);

@@ -3,12 +3,12 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { ElementHandle } from 'puppeteer-core';
-import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import type { CertificateRecord } from '../../../../common/certificate';
 import { KeyTypeStr } from '../../../../common/enums';
 import type { TokenRecord } from '../../../../common/token';
 import { exampleCertificates, exampleTokens } from '../../../../testbed/example-state';
-import { openScriptedWindow, type ScriptedWindow } from '../../../../testbed/scripted-bridge';
+import { openScriptedWindow, type ScriptedWindow, soon } from '../../../../testbed/scripted-bridge';
 
 const [software, , card] = exampleTokens as [TokenRecord, TokenRecord, TokenRecord];
 const yubiKey = { ...card, id: 'YUBIKEY-0' };
@@ -77,12 +77,7 @@ const clickText = (selector: string, text: string) =>
     throw new Error(`No ${selector} reads ${text}`);
   });
 const submit = () => page.click('.hkw-modal-footer [type=submit]');
-const soon = <T>(check: () => Promise<T>) => vi.waitFor(check, { timeout: 5000, interval: 20 });
-const textsOf = (selector: string) =>
-  page.$$eval(selector, (elements) => elements.map(({ textContent }) => textContent!.trim()));
-const expectTexts = (selector: string, ...texts: string[]) =>
-  soon(async () => expect(await textsOf(selector)).toEqual(texts));
-const expectToast = (text: string) => expectTexts('.toast', text);
+const expectToast = (text: string) => window.expectTexts('.toast', text);
 const expectSubmit = (text: string, isEnabled: boolean) =>
   soon(async () => {
     const state = await page.$eval('.hkw-modal-footer [type=submit]', (button) => ({
@@ -93,8 +88,7 @@ const expectSubmit = (text: string, isEnabled: boolean) =>
   });
 const expectClosed = () => soon(async () => expect(await page.$('.hkw-modal')).toBeNull());
 const typedIn = (selector: string) => page.$eval(selector, (field) => (field as HTMLInputElement).value);
-const sent = (name: string) =>
-  window.requests.filter((request) => request.name === name).map(({ parameter }) => parameter);
+const sent = (name: string) => window.asked(name).map(({ parameter }) => parameter);
 const downloaded = (name: string) => soon(async () => readFileSync(join(folder, name)));
 const fail = (text: string) => () => {
   throw new Error(text);
@@ -117,7 +111,7 @@ describe('importing certificates', () => {
     window.answers.parseFile = fail('no certificate');
     await open('import');
     await choose(file, Buffer.alloc(size, 'x'));
-    await expectTexts('.kit-banner', error);
+    await window.expectTexts('.kit-banner', error);
     await expectSubmit('Import', false);
   });
 
@@ -126,10 +120,10 @@ describe('importing certificates', () => {
     window.answers.importCert = { warning: 'Replug the token.' };
     await open('import', { platform: 'Win32' });
     await choose('cas.p7b');
-    await expectTexts('.choice-list .ant-checkbox-wrapper', CA_BOX, 'CA-1: 78');
+    await window.expectTexts('.choice-list .ant-checkbox-wrapper', CA_BOX, 'CA-1: 78');
     await expectSubmit('Import', false);
     await clickText('.ant-checkbox-wrapper', 'CA-1: 78');
-    await expectTexts('.radio-field label', 'Operating System Trusted CAs', 'Halvern Vaultline');
+    await window.expectTexts('.radio-field label', 'Operating System Trusted CAs', 'Halvern Vaultline');
     await clickText('.radio-field label', 'Halvern Vaultline');
     await submit();
     await expectToast('Import certificateCertificate imported. Replug the token.');
@@ -159,12 +153,12 @@ describe('importing certificates', () => {
     await expectSubmit('Verify', false);
     await page.type('#import-password', 'wrong secret');
     await submit();
-    await expectTexts('.input-status', 'Wrong password');
+    await window.expectTexts('.input-status', 'Wrong password');
 
     await page.$eval('#import-password', (field) => (field as HTMLInputElement).select());
     await page.type('#import-password', 'right secret');
     await page.keyboard.press('Enter');
-    await expectTexts('.input-status', 'Verified');
+    await window.expectTexts('.input-status', 'Verified');
     expect(await page.$eval('#import-password', (field) => (field as HTMLInputElement).readOnly)).toBe(true);
     await clickText('.radio-field label', 'Yes');
     await clickText('.ant-checkbox-wrapper', CA_BOX);
@@ -192,10 +186,10 @@ describe('importing certificates', () => {
     await choose('first.pem', 'first');
     await soon(async () => expect(sent('parseFile')).toHaveLength(1));
     await choose('second.pem', 'second');
-    await expectTexts('.hkw-modal-body strong', 'Alice Example (old)');
+    await window.expectTexts('.hkw-modal-body strong', 'Alice Example (old)');
     answerFirst({ certs: [alice] });
     await page.evaluate(() => new Promise(requestAnimationFrame));
-    await expectTexts('.hkw-modal-body strong', 'Alice Example (old)');
+    await window.expectTexts('.hkw-modal-body strong', 'Alice Example (old)');
   });
 
   const NO_CHAIN =
@@ -215,8 +209,10 @@ describe('importing certificates', () => {
     window.answers.parseFile = { certs };
     await open('import', { token: yubiKey, platform });
     await choose('bundle.pem');
-    await soon(async () => expect((await textsOf('.kit-banner'))[0]).toMatch(note));
-    expect(await textsOf('.choice-list .ant-checkbox-wrapper')).toEqual(platform === 'Win32' ? [CA_BOX] : []);
+    await soon(async () => expect((await window.textsOf('.kit-banner'))[0]).toMatch(note));
+    expect(await window.textsOf('.choice-list .ant-checkbox-wrapper')).toEqual(
+      platform === 'Win32' ? [CA_BOX] : [],
+    );
   });
 });
 
@@ -309,7 +305,7 @@ describe('exporting a certificate', () => {
   ])('offers $formats for $title', async ({ situation, formats }) => {
     await open('export', situation);
     await page.click('.kit-select');
-    await expectTexts('.ant-select-item-option', ...formats);
+    await window.expectTexts('.ant-select-item-option', ...formats);
   });
 });
 
@@ -356,7 +352,7 @@ describe('requesting a certificate', () => {
 
   it('forgets choices that may no longer fit', async () => {
     await open('csr');
-    const expectChoices = (...texts: string[]) => expectTexts('.dropdown-select > button', ...texts);
+    const expectChoices = (...texts: string[]) => window.expectTexts('.dropdown-select > button', ...texts);
     await pick('Key type', 'RSA');
     await pick('Signature algorithm', 'sha256WithRsaEncryption');
     await pick('Key type', 'RSA');
@@ -411,7 +407,7 @@ describe('signing a file', () => {
     await choose('report.txt');
     await pick('Signature algorithm', 'HASH-SLH-DSA-SHAKE128');
     await page.type('.hkw-modal .kit-input', 'ü'.repeat(128));
-    await expectTexts('.kit-field-error', 'Signature context is 256 bytes, maximum is 255 bytes');
+    await window.expectTexts('.kit-field-error', 'Signature context is 256 bytes, maximum is 255 bytes');
     await expectSubmit('Generate signature', false);
     await page.keyboard.press('Backspace');
     await page.keyboard.type('u');

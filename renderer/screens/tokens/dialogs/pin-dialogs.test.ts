@@ -1,7 +1,7 @@
-import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import type { TokenRecord } from '../../../../common/token';
 import { exampleConfiguration, exampleTokens } from '../../../../testbed/example-state';
-import { openScriptedWindow, type ScriptedWindow } from '../../../../testbed/scripted-bridge';
+import { openScriptedWindow, type ScriptedWindow, soon } from '../../../../testbed/scripted-bridge';
 
 const [softwareToken, , card] = exampleTokens as [TokenRecord, TokenRecord, TokenRecord];
 const yubiKey = { ...card, id: 'YUBIKEY-0' };
@@ -37,7 +37,6 @@ async function type(pins: Record<string, string | undefined>): Promise<void> {
   for (const [id, pin] of Object.entries(pins)) await page.type(`#${id}`, pin ?? '');
 }
 const submit = () => page.click('.hkw-modal-footer [type=submit]');
-const soon = (check: () => Promise<void>) => vi.waitFor(check, { timeout: 5000, interval: 20 });
 const textOf = (selector: string) =>
   page.evaluate((found) => document.querySelector(found)?.textContent, selector);
 const pinIn = (id: string) => page.$eval(`#${id}`, (field) => (field as HTMLInputElement).value);
@@ -49,8 +48,7 @@ const expectClosed = () =>
   });
 const expectIdle = () => soon(async () => expect(await page.$('.hkw-modal-busy')).toBeNull());
 const reloads = () => page.evaluate(() => globalThis.window.reloads);
-const sent = (name: string) =>
-  window.requests.filter((request) => request.name === name).map(({ parameter }) => parameter);
+const sent = (name: string) => window.asked(name).map(({ parameter }) => parameter);
 
 /** The errors in view, by the label of their field. */
 const errors = () =>
