@@ -1,7 +1,6 @@
 import { ActionRequests, type ActionRequestsProps } from '../notices/action-requests';
 import { NoticeBell } from '../notices/notice-bell';
 import type { Pages } from '../routes';
-import { USER_GUIDE_LINK } from '../settings';
 import { Breadcrumbs } from './breadcrumbs';
 import { HelpMenu } from './help-menu';
 import { UserMenu } from './user-menu';
@@ -12,7 +11,7 @@ export function AppNavHeader({ pages, ...actionTools }: ActionRequestsProps & { 
     <header className="app-header">
       <Breadcrumbs />
       <NoticeBell />
-      <HelpMenu guide={USER_GUIDE_LINK} />
+      <HelpMenu />
       <UserMenu pages={pages} />
       <ActionRequests {...actionTools} />
     </header>
