@@ -40,6 +40,8 @@ export class AppContext {
   readonly aboutIconPath = `${this.assetPath}/icons/hv-blue-256.png`;
   readonly showDevTools: boolean;
   readonly showDevToolsOnPinPad = false;
+  /** They start in this order and stop in the reverse one. Handed in, for some of them use this context. */
+  managers: readonly LongLived[] = [];
 
   initialized = false;
   activated = false;
@@ -52,8 +54,7 @@ export class AppContext {
   /** Close windows whose tokens a reload takes away. */
   readonly windowsToClose: (() => void)[] = [];
 
-  /** `managers` start in this order and stop in the reverse one. */
-  private constructor(private readonly managers: readonly LongLived[]) {
+  private constructor() {
     this.iconPath = `${this.assetPath}/icons/${Misc.isMac() ? 'hv-blue-512.png' : 'hv-blue-256.png'}`;
     this.trayIconPath = `${this.assetPath}/tray-icons/${Misc.isMac() ? 'mac' : 'win'}/`;
     const override = process.env.HKW_ENABLE_DEVTOOL;
@@ -65,8 +66,8 @@ export class AppContext {
     });
   }
 
-  static create(managers: readonly LongLived[] = []): AppContext {
-    AppContext.instance ??= new AppContext(managers);
+  static create(): AppContext {
+    AppContext.instance ??= new AppContext();
     return AppContext.instance;
   }
 

@@ -24,12 +24,16 @@ const POWERSHELL_MAJOR = 5;
 
 /**
  * What happens before the desktop is ready: it decides whether this process may run at all. Each step is
- * awaited before the next begins. The texts of refusals need the translator, so it comes first.
+ * awaited before the next begins. The texts of refusals need the translator, so it comes before them.
  */
 export async function loadSequence(): Promise<void> {
   const { logger, setting } = ConfigManager.getInstance().getConfig();
   startLogging(logger);
-  AppContext.create([TokenManager.getInstance(), CertManager.getInstance(), ServiceManager.getInstance()]);
+  AppContext.create().managers = [
+    TokenManager.getInstance(),
+    CertManager.getInstance(),
+    ServiceManager.getInstance(),
+  ];
   connectTokens();
   startTranslator(setting.locale);
   log.info(`[Start HKW]init: mode=${process.env.NODE_ENV ?? 'production'}, platform=${process.platform}`);

@@ -11,6 +11,7 @@ import { Logger } from '../core/logger';
 import { type CmdResponse, ShellExec } from '../core/shell-exec';
 import { TokenManager } from '../token/token-manager';
 import { AppContext } from './app-context';
+import { handleError } from './critical-error';
 import { IPCClient } from './ipc-client';
 import { loadSequence } from './load-sequence';
 import { PINDialog } from './pin-dialog';
@@ -336,6 +337,12 @@ describe('The running program', () => {
     expect(window.sent).toEqual([]);
     await IPCClient.send(IPCMessage.create('Test', {}), ['dashboard']);
     expect(window.sent).toMatchObject([{ channel: 'render' }]);
+  });
+
+  it("lives on when a failure can't even be shown", async () => {
+    vi.spyOn(desktop, 'showMessageBox').mockRejectedValueOnce(new Error('no browser'));
+    await handleError('broken');
+    for (const text of ['broken', 'no browser']) expect(lines.join('\n')).toContain(text);
   });
 
   it('stops what it has started when it quits, with code 1', async () => {
