@@ -2,6 +2,7 @@ import { DigestAlgorithms, SignatureAlgorithms } from '../../common/algorithm-oi
 import { PQCAlgorithms } from '../../common/pqc-algorithms';
 import { MechanismEnum } from '../../platform/cryptoki/constants';
 import { Logger } from '../core/logger';
+import { DIGESTS } from '../pkcs11/keys/signing-digests';
 
 /**
  * Signature algorithms between their three forms: the name of profiles and requests, the OID of certificates
@@ -11,18 +12,6 @@ import { Logger } from '../core/logger';
 const logger = Logger.getLogger('PKIUtils');
 
 export type SignatureAlgoType = 'RSA' | 'RSAPSS' | 'ECDSA' | 'ML-DSA' | 'SLH-DSA' | 'unknown';
-
-const DIGESTS = [
-  'SHA1',
-  'SHA224',
-  'SHA256',
-  'SHA384',
-  'SHA512',
-  'SHA3_224',
-  'SHA3_256',
-  'SHA3_384',
-  'SHA3_512',
-] as const;
 
 const PRE_HASHES = [
   ['SHA224', 'SHA224', MechanismEnum.SHA224],
@@ -37,7 +26,8 @@ const PRE_HASHES = [
   ['SHAKE256', 'SHAKE256', MechanismEnum.SHAKE_256_KEY_DERIVATION],
 ] as const;
 
-const PRE_HASH_MECHANISMS = new Map<string, MechanismEnum>(
+/** The digests of pre-hash algorithms, by the spelling in which the algorithms' names end. */
+export const PRE_HASH_MECHANISMS: ReadonlyMap<string, MechanismEnum> = new Map(
   PRE_HASHES.map(([name, , digest]) => [name, digest]),
 );
 

@@ -1,4 +1,4 @@
-import { type BaseBlock, Integer, OctetString } from 'asn1js';
+import { type BaseBlock, Constructed, Integer, OctetString } from 'asn1js';
 import { AlgorithmIdentifier, PrivateKeyInfo } from 'pkijs';
 
 /** The DER pieces of which key encodings are made. */
@@ -18,6 +18,11 @@ export function fromHex(hex: string): Uint8Array<ArrayBuffer> {
 
 export function octetString(bytes: Uint8Array): OctetString {
   return new OctetString({ valueHex: new Uint8Array(bytes) });
+}
+
+/** An element behind an explicit context tag. */
+export function tagged(tagNumber: number, content: BaseBlock): Constructed {
+  return new Constructed({ idBlock: { tagClass: 3, tagNumber }, value: [content] });
 }
 
 /** An INTEGER from a magnitude. DER allows no needless zero byte and reads the top bit as a sign. */

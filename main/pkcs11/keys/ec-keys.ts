@@ -1,7 +1,7 @@
-import { type BaseBlock, BitString, Constructed, fromBER, Integer, ObjectIdentifier, Sequence } from 'asn1js';
+import { type BaseBlock, BitString, fromBER, Integer, ObjectIdentifier, Sequence } from 'asn1js';
 import type { PrivateKeyInfo } from 'pkijs';
 import { AsymmetricKeyAlgorithms } from '../../../common/algorithm-oids';
-import { fromHex, octetString, privateKeyInfo, toDer, toHex, toPKCS8 } from './der';
+import { fromHex, octetString, privateKeyInfo, tagged, toDer, toHex, toPKCS8 } from './der';
 import { ECCurve } from './ec-curve';
 import { ECPoint } from './ec-point';
 import { Key } from './key';
@@ -132,8 +132,4 @@ export class ECPrivateKey extends ECPublicKey {
     if (!oid) throw new Error(`Unsupported curve: ${this.crv}`);
     return new ObjectIdentifier({ value: oid });
   }
-}
-
-function tagged(tagNumber: number, content: ObjectIdentifier | BitString): Constructed {
-  return new Constructed({ idBlock: { tagClass: 3, tagNumber }, value: [content] });
 }

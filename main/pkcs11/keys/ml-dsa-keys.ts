@@ -4,74 +4,39 @@ import { PQCAlgorithms } from '../../../common/pqc-algorithms';
 import { CKP } from '../../../platform/cryptoki/constants';
 import { Logger } from '../../core/logger';
 import type { ParsedPublicKey } from '../../pki/parsed-public-key';
-import { fromHex, octetString, privateKeyInfo, toDer, toHex, toPKCS8 } from './der';
-import { Key } from './key';
-import { findVariantByOid, findVariantName, type PqcVariants } from './pqc-variants';
+import { fromHex, octetString, privateKeyInfo, toHex, toPKCS8 } from './der';
+import { PqcPrivateKey, PqcPublicKey } from './pqc-keys';
+import { variantsOf } from './pqc-variants';
 
 const RHO_LENGTH = 32;
 const SEED_LENGTH = 32;
 
-/** Sizes in bytes, as PKCS#11 counts them. The pre-hash variants only name signatures and have none. */
-const PARAMETERS: Record<string, { keySize: number; parameterSet: number }> = {
-  'ML-DSA-44': { keySize: 1312, parameterSet: CKP.ML_DSA_44 },
-  'ML-DSA-65': { keySize: 1952, parameterSet: CKP.ML_DSA_65 },
-  'ML-DSA-87': { keySize: 2592, parameterSet: CKP.ML_DSA_87 },
-};
-
 /** An ML-DSA parameter set (FIPS 204). */
-export class MLDSAVariant {
-  static readonly variants: PqcVariants = new Map([
+export class MLDSAVariant extends variantsOf(
+  'MLDSA',
+  new Map([
     ['ML-DSA-44', PQCAlgorithms.MLDSA_44],
     ['ML-DSA-65', PQCAlgorithms.MLDSA_65],
     ['ML-DSA-87', PQCAlgorithms.MLDSA_87],
     ['HASH-ML-DSA-44-SHA512', PQCAlgorithms.HASH_MLDSA_44_SHA512],
     ['HASH-ML-DSA-65-SHA512', PQCAlgorithms.HASH_MLDSA_65_SHA512],
     ['HASH-ML-DSA-87-SHA512', PQCAlgorithms.HASH_MLDSA_87_SHA512],
-  ]);
-
-  readonly name: string;
-  readonly oid: string;
-
-  constructor(name: string) {
-    const known = findVariantName(MLDSAVariant.variants, name);
-    if (!known) throw new Error(`Unknown MLDSA variant name '${name}'`);
-    this.name = known;
-    this.oid = MLDSAVariant.variants.get(known)!.oid;
-  }
-
-  static getNameByOID(oid: string): string {
-    const name = findVariantByOid(MLDSAVariant.variants, oid);
-    if (!name) throw new Error(`Unknown MLDSA variant OID '${oid}'`);
-    return name;
-  }
-
-  static getByOID(oid: string): MLDSAVariant {
-    return new MLDSAVariant(MLDSAVariant.getNameByOID(oid));
-  }
-
-  /** Bytes of the public key. */
-  getKeySize(): number {
-    return PARAMETERS[this.name]?.keySize ?? 0;
-  }
-
+  ]),
+  {
+    'ML-DSA-44': { keySize: 1312, parameterSet: CKP.ML_DSA_44 },
+    'ML-DSA-65': { keySize: 1952, parameterSet: CKP.ML_DSA_65 },
+    'ML-DSA-87': { keySize: 2592, parameterSet: CKP.ML_DSA_87 },
+  },
+) {
   getT1ByteLength(): number {
     return Math.max(this.getKeySize() - RHO_LENGTH, 0);
   }
-
-  getParameterSet(): number {
-    return PARAMETERS[this.name]?.parameterSet ?? 0;
-  }
 }
 
-export class MLDSAPublicKey extends Key {
-  readonly variant: MLDSAVariant;
-  readonly publicKeyDataHex: string;
-
-  constructor(spki: ParsedPublicKey) {
-    super();
-    this.variant = MLDSAVariant.getByOID(spki.algorithm);
-    this.publicKeyDataHex = toHex(spki.keyBytes);
-    this.parseMLDSAPublicKey(spki.keyBytes, this.variant);
+export class MLDSAPublicKey extends PqcPublicKey<MLDSAVariant> {
+  constructor({ algorithm, keyBytes }: ParsedPublicKey) {
+    super(MLDSAVariant.getByOID(algorithm), keyBytes);
+    this.parseMLDSAPublicKey(keyBytes, this.variant);
   }
 
   // Both are parts of `publicKeyDataHex`, so they don't travel to the windows a second time.
@@ -92,19 +57,6 @@ export class MLDSAPublicKey extends Key {
     }
     return { rho: bytes.subarray(0, RHO_LENGTH), t1: bytes.subarray(RHO_LENGTH) };
   }
-
-  value(): string {
-    return this.publicKeyDataHex;
-  }
-
-  /** The raw key in an OCTET STRING. */
-  octedValue(): string {
-    return toHex(toDer(octetString(fromHex(this.publicKeyDataHex))));
-  }
-
-  override getKeySize(): number {
-    return this.variant.getKeySize();
-  }
 }
 
 interface MLDSAKeyData {
@@ -112,15 +64,10 @@ interface MLDSAKeyData {
   expandedKey?: Uint8Array;
 }
 
-export class MLDSAPrivateKey extends Key {
-  /** The expanded key, empty when the file holds only the seed. */
-  privateKeyDataHex = '';
+/** `privateKeyDataHex` is the expanded key, empty when the file holds only the seed. */
+export class MLDSAPrivateKey extends PqcPrivateKey<MLDSAVariant> {
   /** Empty when the file holds only the expanded key. */
   seedHex = '';
-
-  constructor(readonly variant: MLDSAVariant) {
-    super();
-  }
 
   static fromPrivateKeyInfo(info: PrivateKeyInfo): MLDSAPrivateKey {
     const key = new MLDSAPrivateKey(MLDSAVariant.getByOID(info.privateKeyAlgorithm.algorithmId));
@@ -151,16 +98,8 @@ export class MLDSAPrivateKey extends Key {
     throw new Error('Unsupported ML-DSA private key inner structure');
   }
 
-  getPrivateKeyValue(): Uint8Array {
-    return fromHex(this.privateKeyDataHex);
-  }
-
   getSeed(): Uint8Array | undefined {
     return this.seedHex ? fromHex(this.seedHex) : undefined;
-  }
-
-  getParameterSet(): number {
-    return this.variant.getParameterSet();
   }
 
   /** Base64 of the PKCS#8 form of what a token gave of the key. */

@@ -1,3 +1,4 @@
+import { PRE_HASH_MECHANISMS } from '../../pki/signature-algorithms';
 import { HashSignAdditionalContextParams, SignAdditionalContextParams } from '../params';
 import { type PqcSignOptions, parsePqcSignOptions } from './pqc-sign-options';
 
@@ -7,19 +8,6 @@ export interface PqcMechanism {
 }
 
 type PqcFamily = 'ML-DSA' | 'SLH-DSA';
-
-const PRE_HASHES = [
-  'SHA224',
-  'SHA256',
-  'SHA384',
-  'SHA512',
-  'SHA3-224',
-  'SHA3-256',
-  'SHA3-384',
-  'SHA3-512',
-  'SHAKE128',
-  'SHAKE256',
-];
 
 /** The pure mechanism of a family, or nothing for another format. */
 export function pureMechanism(family: PqcFamily, format: string, options: unknown): PqcMechanism | undefined {
@@ -53,6 +41,6 @@ export function preHashMechanism(
     if (hash === undefined) return undefined;
     return { name, params: new HashSignAdditionalContextParams(hash, hedgeVariant, context) };
   }
-  if (!PRE_HASHES.some((hash) => algorithm === `${generic}-${hash}`)) return undefined;
+  if (![...PRE_HASH_MECHANISMS.keys()].some((hash) => algorithm === `${generic}-${hash}`)) return undefined;
   return { name, params: new SignAdditionalContextParams(hedgeVariant, context) };
 }

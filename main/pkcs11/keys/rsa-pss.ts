@@ -1,9 +1,10 @@
-import { type BaseBlock, Constructed, Integer, Null, ObjectIdentifier, Sequence } from 'asn1js';
+import { type BaseBlock, Integer, Null, ObjectIdentifier, Sequence } from 'asn1js';
 import { DigestAlgorithms, SignatureAlgorithms } from '../../../common/algorithm-oids';
 import { MechanismEnum, RsaMgf } from '../../../platform/cryptoki/constants';
 import { Logger } from '../../core/logger';
 import { RsaPssParams } from '../params';
-import { isHashSkipped, SIGNING_DIGESTS, type SigningDigest } from './signing-digests';
+import { tagged } from './der';
+import { DIGESTS, isHashSkipped, SIGNING_DIGESTS, type SigningDigest } from './signing-digests';
 
 const logger = Logger.getLogger('RSAPSS');
 
@@ -42,9 +43,7 @@ export class RSAPSS {
 
   /** The AlgorithmIdentifier of a request's signature, defaults written out. */
   static toASN1(params: RsaPssParams): Sequence {
-    const digest = (['SHA224', ...SIGNING_DIGESTS] as const).find(
-      (name) => MechanismEnum[name] === params.hashAlgorithm,
-    );
+    const digest = DIGESTS.find((name) => MechanismEnum[name] === params.hashAlgorithm);
     if (!digest) throw new Error(`RSAPSS.toASN1(): Unknown hashAlgo=${params.hashAlgorithm}`);
     const hash = () => algorithm(DigestAlgorithms[digest].oid, new Null());
     return algorithm(
@@ -62,8 +61,4 @@ export class RSAPSS {
 
 function algorithm(oid: string, parameters: BaseBlock): Sequence {
   return new Sequence({ value: [new ObjectIdentifier({ value: oid }), parameters] });
-}
-
-function tagged(tagNumber: number, content: BaseBlock): Constructed {
-  return new Constructed({ idBlock: { tagClass: 3, tagNumber }, value: [content] });
 }

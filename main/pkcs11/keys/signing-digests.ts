@@ -10,6 +10,9 @@ export const SIGNING_DIGESTS = [
   'SHA3_512',
 ] as const;
 
+/** Those that certificates and requests may name. */
+export const DIGESTS = ['SHA224', ...SIGNING_DIGESTS] as const;
+
 export type SigningDigest = (typeof SIGNING_DIGESTS)[number];
 
 /** Whether the caller has hashed the data already. Only the boolean counts, not its text. */

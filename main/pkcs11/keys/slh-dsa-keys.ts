@@ -3,29 +3,14 @@ import type { PrivateKeyInfo } from 'pkijs';
 import { PQCAlgorithms } from '../../../common/pqc-algorithms';
 import { CKP } from '../../../platform/cryptoki/constants';
 import type { ParsedPublicKey } from '../../pki/parsed-public-key';
-import { fromHex, octetString, privateKeyInfo, toDer, toHex, toPKCS8 } from './der';
-import { Key } from './key';
-import { findVariantByOid, findVariantName, type PqcVariants } from './pqc-variants';
-
-/** Sizes in bytes, as PKCS#11 counts them. The pre-hash variants only name signatures and have none. */
-const PARAMETERS: Record<string, { keySize: number; parameterSet: number }> = {
-  'SLH-DSA-SHA2-128s': { keySize: 32, parameterSet: CKP.SLH_DSA_SHA2_128S },
-  'SLH-DSA-SHA2-128f': { keySize: 32, parameterSet: CKP.SLH_DSA_SHA2_128F },
-  'SLH-DSA-SHA2-192s': { keySize: 48, parameterSet: CKP.SLH_DSA_SHA2_192S },
-  'SLH-DSA-SHA2-192f': { keySize: 48, parameterSet: CKP.SLH_DSA_SHA2_192F },
-  'SLH-DSA-SHA2-256s': { keySize: 64, parameterSet: CKP.SLH_DSA_SHA2_256S },
-  'SLH-DSA-SHA2-256f': { keySize: 64, parameterSet: CKP.SLH_DSA_SHA2_256F },
-  'SLH-DSA-SHAKE-128s': { keySize: 32, parameterSet: CKP.SLH_DSA_SHAKE_128S },
-  'SLH-DSA-SHAKE-128f': { keySize: 32, parameterSet: CKP.SLH_DSA_SHAKE_128F },
-  'SLH-DSA-SHAKE-192s': { keySize: 48, parameterSet: CKP.SLH_DSA_SHAKE_192S },
-  'SLH-DSA-SHAKE-192f': { keySize: 48, parameterSet: CKP.SLH_DSA_SHAKE_192F },
-  'SLH-DSA-SHAKE-256s': { keySize: 64, parameterSet: CKP.SLH_DSA_SHAKE_256S },
-  'SLH-DSA-SHAKE-256f': { keySize: 64, parameterSet: CKP.SLH_DSA_SHAKE_256F },
-};
+import { octetString, privateKeyInfo, toHex, toPKCS8 } from './der';
+import { PqcPrivateKey, PqcPublicKey } from './pqc-keys';
+import { variantsOf } from './pqc-variants';
 
 /** An SLH-DSA parameter set (FIPS 205). */
-export class SLHDSAVariant {
-  static readonly variants: PqcVariants = new Map([
+export class SLHDSAVariant extends variantsOf(
+  'SLHDSA',
+  new Map([
     ['SLH-DSA-SHA2-128s', PQCAlgorithms.SLHDSA_SHA2_128s],
     ['SLH-DSA-SHA2-128f', PQCAlgorithms.SLHDSA_SHA2_128f],
     ['SLH-DSA-SHA2-192s', PQCAlgorithms.SLHDSA_SHA2_192s],
@@ -50,69 +35,30 @@ export class SLHDSAVariant {
     ['HASH-SLH-DSA-SHAKE-192f-SHAKE256', PQCAlgorithms.HASH_SLHDSA_SHAKE_192f_SHAKE128],
     ['HASH-SLH-DSA-SHAKE-256s-SHAKE256', PQCAlgorithms.HASH_SLHDSA_SHAKE_256s_SHAKE128],
     ['HASH-SLH-DSA-SHAKE-256f-SHAKE256', PQCAlgorithms.HASH_SLHDSA_SHAKE_256f_SHAKE128],
-  ]);
+  ]),
+  {
+    'SLH-DSA-SHA2-128s': { keySize: 32, parameterSet: CKP.SLH_DSA_SHA2_128S },
+    'SLH-DSA-SHA2-128f': { keySize: 32, parameterSet: CKP.SLH_DSA_SHA2_128F },
+    'SLH-DSA-SHA2-192s': { keySize: 48, parameterSet: CKP.SLH_DSA_SHA2_192S },
+    'SLH-DSA-SHA2-192f': { keySize: 48, parameterSet: CKP.SLH_DSA_SHA2_192F },
+    'SLH-DSA-SHA2-256s': { keySize: 64, parameterSet: CKP.SLH_DSA_SHA2_256S },
+    'SLH-DSA-SHA2-256f': { keySize: 64, parameterSet: CKP.SLH_DSA_SHA2_256F },
+    'SLH-DSA-SHAKE-128s': { keySize: 32, parameterSet: CKP.SLH_DSA_SHAKE_128S },
+    'SLH-DSA-SHAKE-128f': { keySize: 32, parameterSet: CKP.SLH_DSA_SHAKE_128F },
+    'SLH-DSA-SHAKE-192s': { keySize: 48, parameterSet: CKP.SLH_DSA_SHAKE_192S },
+    'SLH-DSA-SHAKE-192f': { keySize: 48, parameterSet: CKP.SLH_DSA_SHAKE_192F },
+    'SLH-DSA-SHAKE-256s': { keySize: 64, parameterSet: CKP.SLH_DSA_SHAKE_256S },
+    'SLH-DSA-SHAKE-256f': { keySize: 64, parameterSet: CKP.SLH_DSA_SHAKE_256F },
+  },
+) {}
 
-  readonly name: string;
-  readonly oid: string;
-
-  constructor(name: string) {
-    const known = findVariantName(SLHDSAVariant.variants, name);
-    if (!known) throw new Error(`Unknown SLHDSA variant name '${name}'`);
-    this.name = known;
-    this.oid = SLHDSAVariant.variants.get(known)!.oid;
-  }
-
-  static getNameByOID(oid: string): string {
-    const name = findVariantByOid(SLHDSAVariant.variants, oid);
-    if (!name) throw new Error(`Unknown SLHDSA variant OID '${oid}'`);
-    return name;
-  }
-
-  static getByOID(oid: string): SLHDSAVariant {
-    return new SLHDSAVariant(SLHDSAVariant.getNameByOID(oid));
-  }
-
-  /** Bytes of the public key. */
-  getKeySize(): number {
-    return PARAMETERS[this.name]?.keySize ?? 0;
-  }
-
-  getParameterSet(): number {
-    return PARAMETERS[this.name]?.parameterSet ?? 0;
+export class SLHDSAPublicKey extends PqcPublicKey<SLHDSAVariant> {
+  constructor({ algorithm, keyBytes }: ParsedPublicKey) {
+    super(SLHDSAVariant.getByOID(algorithm), keyBytes);
   }
 }
 
-export class SLHDSAPublicKey extends Key {
-  readonly variant: SLHDSAVariant;
-  readonly publicKeyDataHex: string;
-
-  constructor(spki: ParsedPublicKey) {
-    super();
-    this.variant = SLHDSAVariant.getByOID(spki.algorithm);
-    this.publicKeyDataHex = toHex(spki.keyBytes);
-  }
-
-  value(): string {
-    return this.publicKeyDataHex;
-  }
-
-  /** The raw key in an OCTET STRING. */
-  octedValue(): string {
-    return toHex(toDer(octetString(fromHex(this.publicKeyDataHex))));
-  }
-
-  override getKeySize(): number {
-    return this.variant.getKeySize();
-  }
-}
-
-export class SLHDSAPrivateKey extends Key {
-  privateKeyDataHex = '';
-
-  constructor(readonly variant: SLHDSAVariant) {
-    super();
-  }
-
+export class SLHDSAPrivateKey extends PqcPrivateKey<SLHDSAVariant> {
   static fromPrivateKeyInfo(info: PrivateKeyInfo): SLHDSAPrivateKey {
     const key = new SLHDSAPrivateKey(SLHDSAVariant.getByOID(info.privateKeyAlgorithm.algorithmId));
     key.privateKeyDataHex = toHex(key.parsePrivateKeyData(info.privateKey.valueBlock.valueHexView));
@@ -126,14 +72,6 @@ export class SLHDSAPrivateKey extends Key {
     const { offset, result } = fromBER(new Uint8Array(bytes));
     const isWrapped = result instanceof OctetString && offset === bytes.length;
     return isWrapped ? new Uint8Array(result.valueBlock.valueHexView) : bytes;
-  }
-
-  getPrivateKeyValue(): Uint8Array {
-    return fromHex(this.privateKeyDataHex);
-  }
-
-  getParameterSet(): number {
-    return this.variant.getParameterSet();
   }
 
   /** Base64 of the PKCS#8 form. The key stands in one OCTET STRING more than RFC 9909 has: stored files do so. */
