@@ -183,7 +183,7 @@ describe('a damaged or hostile file', () => {
     },
   ])('$name fails within a second', async ({ make, error }) => {
     const datab64 = make().toString('base64');
-    const start = performance.now();
+    const start = process.cpuUsage();
     expect(await PKCS12.parse(datab64, PASSWORD)).toEqual({
       success: false,
       type: '',
@@ -191,7 +191,7 @@ describe('a damaged or hostile file', () => {
       certs: [],
       pkcs8: '',
     });
-    expect(performance.now() - start).toBeLessThan(1000);
+    expect(process.cpuUsage(start).user).toBeLessThan(1_000_000);
   });
 
   it('that is not base64 fails with the reason', async () => {
