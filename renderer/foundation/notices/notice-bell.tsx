@@ -1,7 +1,7 @@
 import { faBell } from '@fortawesome/free-solid-svg-icons';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { Popup } from '../../kit/table/popup';
+import { Popup } from '../../kit/popup';
 import { HeaderButton } from '../frame/header-button';
 import { Notifications } from './notifications';
 import { useNotices } from './use-notices';

@@ -1,11 +1,11 @@
 import { faAngleDown, faCopy } from '@fortawesome/free-solid-svg-icons';
 import { useState } from 'react';
-import { controlLocale } from '../dates';
+import { controlLocale } from '../control-locales';
 import { Button } from '../display/button';
 import { Select } from '../form/select';
 import { t } from '../i18n';
 import { Icon } from '../icon';
-import { Popup } from '../table/popup';
+import { Popup } from '../popup';
 import { TableFrame } from '../table/table-frame';
 import { Tooltip } from '../tooltip';
 import { FormSize, type TableColumn } from '../types';

@@ -3,7 +3,7 @@ import { type MouseEvent, useRef, useState } from 'react';
 import { Button } from '../display/button';
 import { t } from '../i18n';
 import { Icon } from '../icon';
-import { Popup } from '../table/popup';
+import { Popup } from '../popup';
 import { Tooltip } from '../tooltip';
 import { ButtonType, ControlType, PaginationType } from '../types';
 import { DEFAULT_MAX_DOWNLOAD, DescriptionTooltip } from './description-tooltip';

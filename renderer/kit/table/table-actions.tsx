@@ -10,8 +10,9 @@ import { DEFAULT_BUTTONS_QUANTITY, START_INDEX } from '../constants';
 import { Button } from '../display/button';
 import { t } from '../i18n';
 import { Icon } from '../icon';
+import { moveByArrowKeys, Popup } from '../popup';
 import { ActionType, type RowAction, type RowKey, type RowSubAction } from '../types';
-import { HoverTooltip, moveByArrowKeys, Popup } from './popup';
+import { HoverTooltip } from './hover-tooltip';
 import './table-actions.css';
 
 export interface TableActionsProps {

@@ -5,9 +5,9 @@ import { ColumnContext, type ColumnContextValue, FilterContext, useTableContext 
 import { Checkbox } from '../form/checkbox';
 import { t } from '../i18n';
 import { Icon, SvgTableSettingsIcon } from '../icon';
+import { moveByArrowKeys, Popup } from '../popup';
 import { Tooltip } from '../tooltip';
 import type { TableColumn } from '../types';
-import { moveByArrowKeys, Popup } from './popup';
 import './table-settings.css';
 
 export interface ColumnListProps {

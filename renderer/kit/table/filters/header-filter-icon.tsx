@@ -4,9 +4,9 @@ import { classNames } from '../../class-names';
 import { FilterContext, useTableContext } from '../../contexts';
 import { t } from '../../i18n';
 import { Icon } from '../../icon';
+import { Popup } from '../../popup';
 import type { TableColumn } from '../../types';
 import { titleText } from '../column';
-import { Popup } from '../popup';
 import { ColumnFilter } from './column-filter';
 
 /** A click acts after every other handler of it, one of which may close another pop-up. */

@@ -5,9 +5,9 @@ import { DEFAULT_INPUT_MIN_CHARACTERS } from '../../constants';
 import { FilterContext, useTableContext } from '../../contexts';
 import { Checkbox } from '../../form/checkbox';
 import { Icon } from '../../icon';
+import { moveByArrowKeys, Popup } from '../../popup';
 import { ThemeProvider } from '../../theme-provider';
 import { FilterFn, type TableFilterEntry } from '../../types';
-import { moveByArrowKeys, Popup } from '../popup';
 
 export interface SelectFilterOption {
   value: string | number;

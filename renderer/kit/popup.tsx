@@ -1,9 +1,8 @@
 import { Dropdown } from 'antd';
-import { type KeyboardEvent, type ReactNode, useLayoutEffect, useRef, useState } from 'react';
-import { classNames } from '../class-names';
-import { ThemeProvider } from '../theme-provider';
-import { ShownTooltip } from '../tooltip';
-import { useHandleOutsideClick } from '../use-handle-outside-click';
+import { type KeyboardEvent, type ReactNode, useLayoutEffect, useRef } from 'react';
+import { classNames } from './class-names';
+import { ThemeProvider } from './theme-provider';
+import { useHandleOutsideClick } from './use-handle-outside-click';
 import './popup.css';
 
 /** Time until the control kit has put a new pop-up into its place. */
@@ -94,31 +93,4 @@ export function moveByArrowKeys(event: KeyboardEvent<HTMLElement>): void {
   const entries = [...list.children].flatMap((entry) => controlsIn(entry)[0] ?? []);
   const position = entries.indexOf(event.target as HTMLElement);
   entries.at((position + step) % entries.length)?.focus();
-}
-
-export interface HoverTooltipProps {
-  title: ReactNode;
-  /** Shows the text for the keyboard too. */
-  withFocus?: boolean;
-  children: ReactNode;
-}
-
-/** A tooltip that is drawn only while it shows: a table has hundreds of them. */
-export function HoverTooltip({ title, withFocus, children }: HoverTooltipProps) {
-  const [isOpen, setOpen] = useState(false);
-  const close = () => setOpen(false);
-  return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: the tooltip repeats the name of the button inside.
-    <span
-      className="kit-anchored"
-      onMouseEnter={() => setOpen(true)}
-      onMouseLeave={close}
-      onMouseDown={close}
-      onFocus={(event) => withFocus && event.target.matches(':focus-visible') && setOpen(true)}
-      onBlur={close}
-    >
-      {children}
-      {isOpen && <ShownTooltip title={title} onClose={close} />}
-    </span>
-  );
 }

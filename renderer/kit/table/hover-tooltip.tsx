@@ -1,0 +1,29 @@
+import { type ReactNode, useState } from 'react';
+import { ShownTooltip } from '../tooltip';
+
+export interface HoverTooltipProps {
+  title: ReactNode;
+  /** Shows the text for the keyboard too. */
+  withFocus?: boolean;
+  children: ReactNode;
+}
+
+/** A tooltip that is drawn only while it shows: a table has hundreds of them. */
+export function HoverTooltip({ title, withFocus, children }: HoverTooltipProps) {
+  const [isOpen, setOpen] = useState(false);
+  const close = () => setOpen(false);
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: the tooltip repeats the name of the button inside.
+    <span
+      className="kit-anchored"
+      onMouseEnter={() => setOpen(true)}
+      onMouseLeave={close}
+      onMouseDown={close}
+      onFocus={(event) => withFocus && event.target.matches(':focus-visible') && setOpen(true)}
+      onBlur={close}
+    >
+      {children}
+      {isOpen && <ShownTooltip title={title} onClose={close} />}
+    </span>
+  );
+}
