@@ -6,6 +6,7 @@ applyCssVariables(document.documentElement);
 
 export * from './constants';
 export * from './contexts';
+export * from './control-locales';
 export * from './dates';
 export * from './display/accordion';
 export * from './display/button';

@@ -1,6 +1,6 @@
 import { ConfigProvider } from 'antd';
 import { createContext, type ReactNode, useContext } from 'react';
-import { controlLocale } from './dates';
+import { controlLocale } from './control-locales';
 import { t } from './i18n';
 import { antdTheme } from './theme';
 

@@ -2,7 +2,7 @@ import { faAngleDown, faEllipsisVertical, faPencil } from '@fortawesome/free-sol
 import { Collapse, type CollapseProps, Dropdown, type MenuProps } from 'antd';
 import { type MouseEvent, type ReactNode, type SyntheticEvent, useId, useState } from 'react';
 import { classNames } from '../class-names';
-import { controlLocale } from '../dates';
+import { controlLocale } from '../control-locales';
 import { t } from '../i18n';
 import { Icon } from '../icon';
 import { ThemeProvider } from '../theme-provider';

@@ -7,7 +7,7 @@ import {
   type IconDefinition,
 } from '@fortawesome/free-solid-svg-icons';
 import { type MouseEvent, type ReactNode, useState } from 'react';
-import { controlLocale } from '../dates';
+import { controlLocale } from '../control-locales';
 import { Icon } from '../icon';
 import { PageLevelBannerType } from '../types';
 import './page-level-banner.css';

@@ -9,7 +9,8 @@ import {
 import { DatePicker as AntdDatePicker, type GetProps } from 'antd';
 import dayjs, { type Dayjs } from 'dayjs';
 import { classNames } from '../class-names';
-import { formatDate, locales } from '../dates';
+import { locales } from '../control-locales';
+import { formatDate } from '../dates';
 import { resolvedLanguage, t } from '../i18n';
 import { Icon } from '../icon';
 import { ThemeProvider } from '../theme-provider';

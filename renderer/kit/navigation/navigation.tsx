@@ -1,7 +1,7 @@
 import { faAngleLeft, faAngleRight } from '@fortawesome/free-solid-svg-icons';
 import { type MouseEvent, useEffect, useState } from 'react';
 import { classNames } from '../class-names';
-import { controlLocale } from '../dates';
+import { controlLocale } from '../control-locales';
 import { Icon } from '../icon';
 import { BrandMark, BrandName } from './brand';
 import { NavigationItems } from './navigation-items';
