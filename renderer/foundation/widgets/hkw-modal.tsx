@@ -57,7 +57,6 @@ export function HKWModal({ show, crunch, size = 'md', onClose, ...props }: HKWMo
   const [isOpen, setOpen] = useState(show);
   const [isBusy, setBusy] = useState(false);
   const isRunning = useRef(false);
-  const formRef = useRef<HTMLFormElement>(null);
   useEffect(() => setOpen(show), [show]);
 
   const reportClose = useEffectEvent(() => onClose?.());
@@ -121,7 +120,6 @@ export function HKWModal({ show, crunch, size = 'md', onClose, ...props }: HKWMo
       wrapProps={{ onKeyDown }}
     >
       <form
-        ref={formRef}
         noValidate
         className="hkw-modal-form"
         onSubmit={(event) => {

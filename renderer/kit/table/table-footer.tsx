@@ -63,11 +63,11 @@ export function TableFooter({ paginationType, tableRef, onItemsCounterFetch }: T
     <div className="kit-table-page-size">
       <span aria-hidden="true">{rowsPerPage}</span>
       <Select
-        aria-label={`${t('table.rowsPerPage')} ${t('common.comboBox', 'combo box')}`}
+        aria-label={`${rowsPerPage} ${t('common.comboBox', 'combo box')}`}
         value={pageSize}
         options={rowsPerPageOptions.map((size) => ({
           value: size,
-          label: `${t('table.rowsPerPage')} ${size}`,
+          label: `${rowsPerPage} ${size}`,
           title: '',
         }))}
         labelRender={({ value }) => value}

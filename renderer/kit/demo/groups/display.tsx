@@ -16,6 +16,7 @@ import {
   Tag,
   TagType,
 } from '../../index';
+import { tokens } from '../../theme';
 import { say } from '../say';
 
 export const title = 'Display';
@@ -136,7 +137,7 @@ export default function Display() {
       <div id="chart" style={{ width: 500, height: 280 }}>
         <PieChart
           data={[
-            { name: say('Used', 'Belegt', '使用中'), value: 30, color: '#1b5fad' },
+            { name: say('Used', 'Belegt', '使用中'), value: 30, color: tokens.color.blue },
             { name: say('Free', 'Frei', '空き'), value: 70 },
           ]}
           radius={90}
