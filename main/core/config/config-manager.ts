@@ -8,6 +8,7 @@ import type {
   ProxySettings,
   ServiceConfig,
 } from '../../../common/configuration';
+import { isRecord } from '../../../common/is-record';
 import { appVersion } from '../../../platform/host';
 import { HKW_HOME } from '../context-utils';
 import { StartupError } from '../errors';
@@ -21,7 +22,7 @@ import { decryptPassword, encryptPassword, encryptPasswordForApi } from './proxy
 import { type MigrationContext, SettingsStore } from './settings-store';
 import { readSystemUID } from './system-uid';
 import { applyUpdate } from './update';
-import { isRecord, WatchedSettings } from './watched-settings';
+import { WatchedSettings } from './watched-settings';
 
 const CNF_NAME = 'config';
 const EXT_CNF_NAME = 'extra-conf';

@@ -1,5 +1,6 @@
 import { existsSync, mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { isRecord } from '../../../common/is-record';
 import type { Result } from '../../../common/result';
 import { appPaths } from '../../../platform/host';
 import { ContextUtils } from '../context-utils';
@@ -7,7 +8,6 @@ import { developmentLibraryFolder } from '../library-paths';
 import type { ModuleLogger } from '../logger';
 import { Misc } from '../misc';
 import { writeWholeFile } from '../whole-file';
-import { isRecord } from './watched-settings';
 
 /** The configuration files that the PKCS#11 libraries beside the program read. */
 

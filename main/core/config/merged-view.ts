@@ -1,6 +1,6 @@
 import type { Configuration, KeyStoreSetting, ServiceConfig } from '../../../common/configuration';
+import { isRecord } from '../../../common/is-record';
 import { proxySettings as defaultProxySettings } from './default-config';
-import { isRecord } from './watched-settings';
 
 /** The administrator's file as it may be written: any JSON object. */
 export type Overlay = Record<string, unknown>;

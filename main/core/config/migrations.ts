@@ -1,9 +1,9 @@
 import type { Configuration, KeyStoreSetting, ServiceConfig } from '../../../common/configuration';
 import { KeyStoreIds } from '../../../common/enums';
+import { isRecord } from '../../../common/is-record';
 import { getDefaultLangCode } from '../context-utils';
 import * as defaults from './default-config';
 import type { Migration } from './settings-store';
-import { isRecord } from './watched-settings';
 
 /** A new installation runs every step on empty settings; their sum is the default configuration. */
 export const ConfigMigrations: Record<string, Migration<Configuration>> = {

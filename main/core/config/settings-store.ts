@@ -1,8 +1,9 @@
 import { isDeepStrictEqual } from 'node:util';
 import { compare, gt, lte, valid } from 'semver';
+import { isRecord } from '../../../common/is-record';
 import type { ModuleLogger } from '../logger';
 import { writeWholeFile } from '../whole-file';
-import { isRecord, WatchedSettings } from './watched-settings';
+import { WatchedSettings } from './watched-settings';
 
 /** Brings the settings of an older version to its own. */
 export type Migration<T> = (settings: T) => void;

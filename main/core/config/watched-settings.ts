@@ -1,14 +1,13 @@
 import { type FSWatcher, readFileSync, watch } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
+import { isRecord } from '../../../common/is-record';
 import type { ModuleLogger } from '../logger';
+
+export { isRecord };
 
 /** An editor empties a file before it writes it: reading a moment later mostly finds it whole. */
 const SETTLE_MS = 100;
-
-export function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
-}
 
 /** A JSON file with one object, read at the start and again whenever someone edits it. Never written here. */
 export class WatchedSettings<T extends object> {

@@ -1,7 +1,7 @@
 import { KeyStoreIds, KeyTypeStr } from '../../../common/enums';
+import { isRecord } from '../../../common/is-record';
 import type { ImportOptions } from '../../../common/token-results';
 import { CertMgmtService } from '../../certops/cert-mgmt-service';
-import { isRecord } from '../../core/config/watched-settings';
 import { Misc } from '../../core/misc';
 import { t } from '../../locales';
 import type { Certificate } from '../../pki/certificate';

@@ -1,5 +1,5 @@
+import { isRecord } from '../../../common/is-record';
 import type { Result } from '../../../common/result';
-import { isRecord } from '../../core/config/watched-settings';
 import { t } from '../../locales';
 
 /**

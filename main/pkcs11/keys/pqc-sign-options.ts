@@ -1,3 +1,4 @@
+import { isRecord } from '../../../common/is-record';
 import { CKH } from '../../../platform/cryptoki/constants';
 import { BASE64_RE, MAX_PQC_CONTEXT_LEN } from '../params';
 
@@ -9,7 +10,7 @@ export interface PqcSignOptions {
 
 /** Reads `hedgeVariant`, `contextb64` and `hashAlgo` of a sign or verify request. */
 export function parsePqcSignOptions(options: unknown): PqcSignOptions {
-  const given = (typeof options === 'object' && options !== null ? options : {}) as Record<string, unknown>;
+  const given = isRecord(options) ? options : {};
   const hedgeVariant = given.hedgeVariant ?? CKH.HEDGE_REQUIRED;
   if (typeof hedgeVariant !== 'number' || !(hedgeVariant in CKH)) {
     throw new Error(`Invalid hedgeVariant=${hedgeVariant}`);

@@ -1,3 +1,5 @@
+import { isRecord } from '../../../common/is-record';
+
 /** The digests with which RSA and EC keys sign. The signers have no SHA-224, though its mechanisms exist. */
 export const SIGNING_DIGESTS = [
   'SHA1',
@@ -17,7 +19,5 @@ export type SigningDigest = (typeof SIGNING_DIGESTS)[number];
 
 /** Whether the caller has hashed the data already. Only the boolean counts, not its text. */
 export function isHashSkipped(options: unknown): boolean {
-  return (
-    typeof options === 'object' && options !== null && 'skiphash' in options && options.skiphash === true
-  );
+  return isRecord(options) && options.skiphash === true;
 }
