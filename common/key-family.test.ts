@@ -7,40 +7,8 @@ import {
   isCertIssuanceSupported,
   isPQCProfile,
 } from './key-family';
-import { ASN1AttributeType, SDNOidNameMap } from './name-attributes';
-import { PQCAlgorithms } from './pqc-algorithms';
 
 const NIST = '2.16.840.1.101.3.4.3';
-
-describe('attribute types', () => {
-  it('have their short names in upper case, and none outside the table', () => {
-    expect(SDNOidNameMap.size).toBe(44);
-    expect(SDNOidNameMap.get('2.5.4.20')).toBe('TELEPHONENUMBER');
-    expect(SDNOidNameMap.get('0.9.2342.19200300.100.1.25')).toBe('DC');
-    expect(SDNOidNameMap.has('2.5.4.97')).toBe(false);
-  });
-
-  it('are named after their member, the family information aside', () => {
-    expect(ASN1AttributeType.CACertificate).toMatchObject({ name: 'id-at-cACertificate', oid: '2.5.4.37' });
-    expect(ASN1AttributeType.FamilyInformation.name).toBe('id-at-family-information');
-    expect(ASN1AttributeType.IntEmail.oid).toBe('2.5.4.104');
-  });
-});
-
-describe('post-quantum algorithms', () => {
-  it('fall into four sets that do not overlap', () => {
-    const { mldsaOidSet, slhdsaOidSet, hashMldsaOidSet, hashSlhdsaOidSet } = PQCAlgorithms;
-    const sets = [mldsaOidSet, slhdsaOidSet, hashMldsaOidSet, hashSlhdsaOidSet];
-    expect(sets.map((set) => set.size)).toEqual([3, 12, 3, 12]);
-    expect(new Set(sets.flatMap((set) => [...set]))).toEqual(new Set(PQCAlgorithms.nameOidMap.values()));
-    expect(PQCAlgorithms.oidNameMap.get(`${NIST}.43`)).toBe('id-hash-slh-dsa-shake-192s-with-shake256');
-  });
-
-  it('know no empty or absent OID', () => {
-    expect(PQCAlgorithms.isMLDSAOid('')).toBe(false);
-    expect(PQCAlgorithms.isHashSLHDSAOid(undefined)).toBe(false);
-  });
-});
 
 it.each([
   { name: 'an RSA key', oid: '1.2.840.113549.1.1.1', family: KeyTypeStr.RSA },

@@ -9,7 +9,6 @@ import { defaultSession } from '../../../platform/network';
 import { startForwardProxy } from '../../../testbed/forward-proxy';
 import { ConfigManager } from '../config/config-manager';
 import { NetConnException } from '../errors';
-import { IpCache } from './ip-cache';
 import { type FetchRequest, NetworkManager } from './network-manager';
 import { ProxyManager } from './proxy-manager';
 
@@ -237,11 +236,4 @@ it('follows the administrator, who can put a proxy over the settings and take it
   await answers('PROXY office.example:8080');
   writeFileSync(overlay, '{}');
   await answers('PROXY own.example:1');
-});
-
-it('looks a host up once, until it is told to forget it', async () => {
-  expect(await IpCache.get('localhost')).toMatch(/^(127\.0\.0\.1|::1)$/);
-  await expect(IpCache.get('not a host')).rejects.toThrow();
-  IpCache.remove('localhost');
-  expect(await IpCache.get('localhost')).toMatch(/^(127\.0\.0\.1|::1)$/);
 });

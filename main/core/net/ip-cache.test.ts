@@ -1,0 +1,19 @@
+import { lookup } from 'node:dns/promises';
+import { expect, it, vi } from 'vitest';
+import { IpCache } from './ip-cache';
+
+vi.mock('node:dns/promises', { spy: true });
+
+it('looks a host up once, until it is told to forget it', async () => {
+  const address = await IpCache.get('localhost');
+  expect(address).toMatch(/^(127\.0\.0\.1|::1)$/);
+  expect(await IpCache.get('localhost')).toBe(address);
+  expect(lookup).toHaveBeenCalledTimes(1);
+  IpCache.remove('localhost');
+  expect(await IpCache.get('localhost')).toBe(address);
+  expect(lookup).toHaveBeenCalledTimes(2);
+});
+
+it('fails for a host that does not exist', async () => {
+  await expect(IpCache.get('not a host')).rejects.toThrow();
+});
