@@ -50,19 +50,14 @@ export class ContextUtils {
 export function getDefaultLangCode(): string {
   const languages = preferredLanguages();
   console.log('getDefaultLangCode(): preferred languages = ', languages);
-  const tag = languages[0];
-  if (tag === undefined) {
-    console.log('getDefaultLangCode(): no preferred languages, using en');
+  const [tag] = languages;
+  if (!tag) {
+    console.log('getDefaultLangCode(): no preferred language, using en');
     return 'en';
   }
-  const first = tag.split('-', 1)[0]!;
-  const language = first.trim() === '' ? tag : first;
-  if (language === '') {
-    console.log('getDefaultLangCode(): no locale, using en');
-    return 'en';
-  }
-  const code = LANG_MAP.find((row) => row.code === language.toLowerCase())?.code;
-  if (!code) console.log(`getDefaultLangCode(): locale ${language} is not supported, using en`);
+  const language = tag.toLowerCase().split('-', 1)[0];
+  const code = LANG_MAP.find((row) => row.code === language)?.code;
+  if (!code) console.log(`getDefaultLangCode(): ${tag} is not supported, using en`);
   return code ?? 'en';
 }
 

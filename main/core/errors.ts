@@ -7,8 +7,9 @@ export class NetConnException extends AppException {
     message: string,
     /** The address that was requested. */
     readonly url: string,
+    options?: ErrorOptions,
   ) {
-    super(message);
+    super(message, options);
   }
 }
 

@@ -78,11 +78,10 @@ export class ShellExec {
   /** Runs a text in a shell, or a program with its arguments as they are. */
   async runCmd(cmd: string | ProgramCommand, options: RunOptions = {}): Promise<CmdResponse> {
     log.debug('runCmd(): ENTER');
-    const opt = withSecretArguments(options, typeof cmd === 'string' ? [] : cmd);
-    if (!(typeof cmd === 'string' ? cmd : cmd[0]))
-      return { success: false, error: 'Empty command', stdout: '' };
-    const shown = typeof cmd === 'string' ? mask(cmd, opt) : maskWords(cmd, opt).join(' ');
-    log.info(`runCmd(): cmd='${shown}', options=${describeOptions(opt)}`);
+    const words = typeof cmd === 'string' ? [cmd] : cmd;
+    if (!words[0]) return { success: false, error: 'Empty command', stdout: '' };
+    const opt = withSecretArguments(options, words);
+    log.info(`runCmd(): cmd='${maskWords(words, opt).join(' ')}', options=${describeOptions(opt)}`);
     const response =
       typeof cmd === 'string'
         ? await this.runInShell(opt.shellType ?? (Misc.isWin() ? 'cmd' : 'sh'), cmd, opt)

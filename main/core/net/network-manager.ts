@@ -162,8 +162,7 @@ export class NetworkManager extends Manager {
       (error) => log.info(`fetch():Proxy Used while fetch is unknown: ${Misc.getErrMsg(error)}`),
     );
     const message = this.getNetErrorMsg(text, url);
-    if (this.getNetError(text)?.isConnErr)
-      return Object.assign(new NetConnException(message, url), { cause });
+    if (this.getNetError(text)?.isConnErr) return new NetConnException(message, url, { cause });
     log.info(`fetch():error=${message}`);
     return new Error(message, { cause });
   }
