@@ -45,7 +45,9 @@ import * as objects from './ops/import-objects';
 import { importX509Cert } from './ops/import-x509';
 import { removeCertWithPubkey } from './ops/install-with-key';
 import * as loading from './ops/load-certificates';
+import { loadKey } from './ops/load-key';
 import * as sessions from './ops/login';
+import * as keys from './ops/match-keys';
 import * as osStore from './ops/os-store';
 import * as pins from './ops/pins';
 import * as signing from './ops/sign';
@@ -197,24 +199,24 @@ export abstract class BaseToken extends HandleObject {
   }
 
   async findKeyByCert(type: 'private' | 'public', cert: Certificate): Promise<Key | undefined> {
-    return loading.findKeyByCert(this, type, cert);
+    return keys.findKeyByCert(this, type, cert);
   }
 
   async getAttributeFromItem(
-    item: loading.KeyItem,
+    item: keys.KeyItem,
     name: AttributeName,
-    memo: loading.AttributeMemo,
+    memo: keys.AttributeMemo,
   ): Promise<Uint8Array | undefined> {
-    return loading.getAttributeFromItem(item, name, memo);
+    return keys.getAttributeFromItem(item, name, memo);
   }
 
   async findKeyByCertEx(
     type: 'private' | 'public',
     cert: Certificate,
-    keymap: loading.KeyMap,
-    memo: loading.AttributeMemo,
+    keymap: keys.KeyMap,
+    memo: keys.AttributeMemo,
   ): Promise<Key | undefined> {
-    return loading.findKeyByCertEx(this, type, cert, keymap, memo);
+    return keys.findKeyByCertEx(this, type, cert, keymap, memo);
   }
 
   async findCertBySerial(serial: string): Promise<Certificate | undefined> {
@@ -232,10 +234,10 @@ export abstract class BaseToken extends HandleObject {
   async loadKey(
     cert: Certificate,
     logon: boolean,
-    keymap: loading.KeyMap,
-    memo: loading.AttributeMemo,
+    keymap: keys.KeyMap,
+    memo: keys.AttributeMemo,
   ): Promise<void> {
-    return loading.loadKey(this, cert, logon, keymap, memo);
+    return loadKey(this, cert, logon, keymap, memo);
   }
 
   async loadCertificates(): Promise<Map<string, Certificate>> {
@@ -456,6 +458,7 @@ export abstract class BaseToken extends HandleObject {
       removable: this.removable,
       readWrite: this.readWrite,
       keyStoreId: this.keyStoreId,
+      // The windows compare it with key store ids.
       keyStoreName: this.keyStoreId,
       keyStoreFriendlyName: this.keyStoreFriendlyName,
       keyStoreType: this.keyStoreType,

@@ -53,7 +53,7 @@ export async function checkRemovableTokens(manager: TokenManager): Promise<Check
   for (const keyStore of manager.getKeyStores()) {
     if (!keyStore.enable || !keyStore.removable) continue;
     try {
-      events.push(...(await checkKeyStore(manager, keyStore)).tokens);
+      events.push(...(await checkKeyStore(manager, keyStore)));
     } catch (error) {
       log.error(`checkRemovableTokens():${keyStore.id}:Caught Exception = ${error}`);
     }
@@ -61,7 +61,7 @@ export async function checkRemovableTokens(manager: TokenManager): Promise<Check
   return toResult(events);
 }
 
-async function checkKeyStore(manager: TokenManager, keyStore: KeyStore): Promise<CheckResult> {
+async function checkKeyStore(manager: TokenManager, keyStore: KeyStore): Promise<TokenEvent[]> {
   const { id, availableSlots } = keyStore;
   const module = manager.modules.get(id);
   if (!module) {
@@ -69,11 +69,11 @@ async function checkKeyStore(manager: TokenManager, keyStore: KeyStore): Promise
       log.warn(`checkRemovableTokens():Module not found for ${id}`);
       manager.moduleNotFoundWarned.push(id);
     }
-    return toResult([]);
+    return [];
   }
   if (!module.isInitialized) {
     log.info(`checkRemovableTokens():${id}:The module is not initialised`);
-    return toResult([]);
+    return [];
   }
   const slots = module.getSlots(true);
   if (slots.length < availableSlots) {
@@ -84,7 +84,7 @@ async function checkKeyStore(manager: TokenManager, keyStore: KeyStore): Promise
     log.info(`checkRemovableTokens():${id}:Inserted slot from ${availableSlots} to ${slots.length}`);
     return insertSlots(manager, keyStore, slots);
   }
-  if (slots.length === 0) return toResult([]);
+  if (slots.length === 0) return [];
   const held = manager.findTokenByKeyStoreId(id);
   const lost = held.filter((token) => token.status === 'ACTIVE' && !hasSession(token));
   return lost.length > 0 ? replaceTokens(manager, keyStore, slots, lost) : updateSlots(manager, slots);
@@ -96,7 +96,7 @@ async function replaceTokens(
   keyStore: KeyStore,
   slots: SlotCollection,
   lost: BaseToken[],
-): Promise<CheckResult> {
+): Promise<TokenEvent[]> {
   return collect('replaceTokens', async (events) => {
     const present = [...slots].map((slot) => slot.getToken());
     const held = manager.findTokenByKeyStoreId(keyStore.id);
@@ -111,7 +111,7 @@ async function replaceTokens(
   });
 }
 
-async function updateSlots(manager: TokenManager, slots: SlotCollection): Promise<CheckResult> {
+async function updateSlots(manager: TokenManager, slots: SlotCollection): Promise<TokenEvent[]> {
   return collect('updateSlots', async (events) => {
     for (const slot of slots) {
       const fresh = slot.getToken();
@@ -132,7 +132,7 @@ async function insertSlots(
   manager: TokenManager,
   keyStore: KeyStore,
   slots: SlotCollection,
-): Promise<CheckResult> {
+): Promise<TokenEvent[]> {
   return collect('insertSlots', async (events) => {
     for (const slot of slots) {
       const { hash, tokenInfo } = slot.getToken();
@@ -150,7 +150,7 @@ async function removeSlots(
   manager: TokenManager,
   keyStore: KeyStore,
   slots: SlotCollection,
-): Promise<CheckResult> {
+): Promise<TokenEvent[]> {
   return collect('removeSlots', async (events) => {
     const present = [...slots].map((slot) => slot.getToken().hash);
     const held = manager.findTokenByKeyStoreId(keyStore.id);
@@ -165,7 +165,7 @@ async function removeSlots(
 }
 
 /** The events found until all is done or something fails. */
-async function collect(name: string, work: (events: TokenEvent[]) => Promise<void>): Promise<CheckResult> {
+async function collect(name: string, work: (events: TokenEvent[]) => Promise<void>): Promise<TokenEvent[]> {
   const events: TokenEvent[] = [];
   try {
     await work(events);
@@ -173,9 +173,10 @@ async function collect(name: string, work: (events: TokenEvent[]) => Promise<voi
     log.error(`${name}():Caught Exception = ${error}`);
   }
   log.debug(`${name}():events = ${JSON.stringify(events)}`);
-  return toResult(events);
+  return events;
 }
 
+/** Whether they differ. */
 function checkUpdateToken(token: BaseToken, fresh: BaseToken): boolean {
   return !(token.slotInfo.compare(fresh.slotInfo) && token.tokenInfo.compare(fresh.tokenInfo));
 }

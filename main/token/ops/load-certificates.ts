@@ -8,16 +8,6 @@ import type { BaseToken } from '../base-token';
 import { certificateHooks } from '../certificate-hooks';
 import { cacheCertificate, readCertificate } from './read-certificate';
 
-export { loadKey } from './load-key';
-export {
-  type AttributeMemo,
-  findKeyByCert,
-  findKeyByCertEx,
-  getAttributeFromItem,
-  type KeyItem,
-  type KeyMap,
-} from './match-keys';
-
 const log = Logger.getLogger('BaseToken');
 
 /** Reads anew which certificates the token holds, and what it can do with each. Never throws. */
