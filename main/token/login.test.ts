@@ -13,8 +13,8 @@ import {
   softwareLibrary,
   typePins,
 } from '../../testbed/tokens';
-import { Logger } from '../core/logger';
 import type { BaseToken } from './base-token';
+import { watchLog } from './log.fixture';
 import { setPinPad } from './pin-pad';
 import { tokenHooks } from './token-hooks';
 
@@ -28,20 +28,18 @@ const isLoggedIn = (token: BaseToken) => token.crypto!.session.state > 2;
 
 const reloaded: string[] = [];
 let updates = 0;
-let lines: string[] = [];
+const lines = watchLog();
 
 beforeEach(() => {
   setPinPad(undefined);
   reloaded.length = 0;
   updates = 0;
-  lines = [];
   tokenHooks.reloadCertificates = async (hash) => {
     reloaded.push(hash);
   };
   tokenHooks.sendUpdate = () => {
     updates++;
   };
-  Logger.getInstance().setTarget({ level: 'silly', write: (_level, _name, line) => lines.push(line) });
 });
 
 afterEach(() => {

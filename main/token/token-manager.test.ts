@@ -9,10 +9,10 @@ import { configure, type Device, keyStore, makeDevice } from '../../testbed/key-
 import { PIN, SO_PIN, softHsm, softwareLibrary } from '../../testbed/tokens';
 import { ConfigManager } from '../core/config/config-manager';
 import { TOKEN_DIR } from '../core/context-utils';
-import { Logger } from '../core/logger';
 import type { Certificate } from '../pki/certificate';
 import { deriveSoPin, deriveUserPin } from './kinds/device-pins';
 import { DeviceToken } from './kinds/device-token';
+import { watchLog } from './log.fixture';
 import { setPinPad } from './pin-pad';
 import { tokenHooks } from './token-hooks';
 import { TokenManager } from './token-manager';
@@ -29,17 +29,15 @@ const succeeded = { success: true, error: '' };
 
 let manager: TokenManager;
 let sent: unknown[];
-let lines: string[];
+const lines = watchLog();
 
 beforeEach(() => {
   manager = new TokenManager();
   sent = [];
-  lines = [];
   tokenHooks.sendToWindows = async (message) => {
     sent.push(message);
   };
   tokenHooks.isDashboardOpen = () => true;
-  Logger.getInstance().setTarget({ level: 'silly', write: (_level, _name, line) => lines.push(line) });
   return () => {
     expect(lines.join('\n')).not.toMatch(new RegExp([PIN, SO_PIN, WRONG_PIN].join('|')));
   };

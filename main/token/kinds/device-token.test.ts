@@ -17,8 +17,8 @@ import {
   softwareLibrary,
 } from '../../../testbed/tokens';
 import { TOKEN_DIR } from '../../core/context-utils';
-import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
+import { watchLog } from '../log.fixture';
 import { CertRecord } from './cert-record';
 import { DeviceToken } from './device-token';
 import { HVLToken } from './hvl-token';
@@ -32,7 +32,7 @@ const setting = (id: string, userId = 'alice') => ({ id, userId, valid: true }) 
 let folder: string;
 let lib: Cryptoki;
 let token: DeviceToken;
-let lines: string[];
+const lines = watchLog();
 
 /** What a start of the program finds in the folder. */
 async function open(): Promise<DeviceToken> {
@@ -61,8 +61,6 @@ async function readObjects() {
 }
 
 beforeEach(async () => {
-  lines = [];
-  Logger.getInstance().setTarget({ level: 'silly', write: (_level, _name, line) => lines.push(line) });
   folder = mkdtempSync(join(homedir(), 'device-'));
   token = await open();
   await token.changePIN(PIN, await token.userPin(), UserType.USER);

@@ -1,8 +1,8 @@
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import { KeyTypeStr, UserType } from '../../../common/enums';
 import { makeToken, PIN, softHsm, softwareLibrary, typePins } from '../../../testbed/tokens';
-import { Logger } from '../../core/logger';
 import type { BaseToken } from '../base-token';
+import { watchLog } from '../log.fixture';
 import { type CertifiedKey, makeCertifiedKey, makeYubiKey, openssl, writeFile } from './keys.fixture';
 
 const PLAIN = Buffer.from('the key of a bundle');
@@ -10,10 +10,8 @@ const datab64 = PLAIN.toString('base64');
 const succeeded = { success: true, error: '', datab64 };
 const failed = (error: string) => ({ success: false, error, datab64: '' });
 
-let lines: string[] = [];
+const lines = watchLog();
 beforeEach(() => {
-  lines = [];
-  Logger.getInstance().setTarget({ level: 'silly', write: (_level, _name, line) => lines.push(line) });
   typePins(PIN);
 });
 afterEach(() => {

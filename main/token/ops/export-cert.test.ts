@@ -1,15 +1,15 @@
 import { execFileSync } from 'node:child_process';
 import { X509Certificate } from 'node:crypto';
-import { beforeEach, describe, expect, it } from 'vitest';
+import { describe, expect, it } from 'vitest';
 import { KeyTypeStr } from '../../../common/enums';
 import { toDer } from '../../../testbed/certificates';
 import { checkedPublicKey } from '../../../testbed/openssl-key';
 import { makeToken, softHsm, softwareLibrary } from '../../../testbed/tokens';
-import { Logger } from '../../core/logger';
 import { toDer as encode } from '../../pkcs11/keys/der';
 import { MLDSAPrivateKey } from '../../pkcs11/keys/ml-dsa-keys';
 import { PKCS12 } from '../../pki/pkcs12';
 import type { BaseToken } from '../base-token';
+import { watchLog } from '../log.fixture';
 import { EXPORTABLE, getAuthority, makeCertified, store, watchReads } from './certificates.fixture';
 import { setGlckWriter } from './export-cert';
 
@@ -127,12 +127,7 @@ describe('A post-quantum key', () => {
 });
 
 describe('An export', () => {
-  let lines: string[];
-
-  beforeEach(() => {
-    lines = [];
-    Logger.getInstance().setTarget({ level: 'silly', write: (_level, _name, line) => lines.push(line) });
-  });
+  const lines = watchLog();
 
   it('hands certificate, key and authorities to the writer of GLCK containers, and none of it to the log', async () => {
     const token = await makeToken();
@@ -143,7 +138,7 @@ describe('An export', () => {
       written.push(items);
       return 'container';
     });
-    lines = [];
+    lines.length = 0;
     const result = await token.exportCert('GLCK', base64(der), PASSWORD, [serial]);
     expect(result).toEqual({ success: true, error: '', exported: 'container' });
     const [[items, ...rest]] = written as [[{ privateKey: string }, string, string]];

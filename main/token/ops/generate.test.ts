@@ -17,8 +17,8 @@ import {
   softwareLibrary,
   typePins,
 } from '../../../testbed/tokens';
-import { Logger } from '../../core/logger';
 import type { BaseToken } from '../base-token';
+import { watchLog } from '../log.fixture';
 import { makeYubiKey, SIGNATURE_SLOT_MESSAGE, watchPinWindow } from './keys.fixture';
 
 const failed = (error: string) => ({ success: false, error, csr: '' });
@@ -36,10 +36,8 @@ const findKeys = (token: BaseToken, keyId: string) => {
   return { privateKeys: find(ObjectClass.PRIVATE_KEY), publicKeys: find(ObjectClass.PUBLIC_KEY) };
 };
 
-let lines: string[] = [];
+const lines = watchLog();
 beforeEach(() => {
-  lines = [];
-  Logger.getInstance().setTarget({ level: 'silly', write: (_level, _name, line) => lines.push(line) });
   typePins(PIN);
 });
 afterEach(() => {

@@ -9,11 +9,11 @@ import { CKR, ObjectClass } from '../../../platform/cryptoki/constants';
 import { Pkcs11Error } from '../../../platform/cryptoki/error';
 import type { Cryptoki } from '../../../platform/cryptoki/types';
 import { PIN, typePins } from '../../../testbed/tokens';
-import { Logger } from '../../core/logger';
 import { MLDSAPrivateKey } from '../../pkcs11/keys/ml-dsa-keys';
 import { SLHDSAPrivateKey } from '../../pkcs11/keys/slh-dsa-keys';
 import { PKCS12 } from '../../pki/pkcs12';
 import type { BaseToken } from '../base-token';
+import { watchLog } from '../log.fixture';
 import { certify } from './certificates.fixture';
 import { openssl, writeFile } from './keys.fixture';
 
@@ -120,12 +120,10 @@ export const UNABLE: Partial<Cryptoki> = {
  * was read from a file.
  */
 export function watchSecrets(): void {
-  let lines: string[] = [];
+  const lines = watchLog();
   let files: Awaited<ReturnType<typeof PKCS12.parse>>[] = [];
   beforeEach(() => {
-    lines = [];
     files = [];
-    Logger.getInstance().setTarget({ level: 'silly', write: (_level, _name, line) => lines.push(line) });
     const { parse } = PKCS12;
     vi.spyOn(PKCS12, 'parse').mockImplementation(async (...file) => {
       const contents = await parse(...file);

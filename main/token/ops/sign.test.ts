@@ -5,8 +5,8 @@ import * as pkijs from 'pkijs';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import { KeyTypeStr, UserType } from '../../../common/enums';
 import { makeToken, PIN, softHsm, softwareLibrary, typePins } from '../../../testbed/tokens';
-import { Logger } from '../../core/logger';
 import type { BaseToken } from '../base-token';
+import { watchLog } from '../log.fixture';
 import {
   type CertifiedKey,
   makeCertifiedKey,
@@ -21,10 +21,8 @@ const DATA = Buffer.from('a contract that nobody else may read');
 const datab64 = DATA.toString('base64');
 const failed = (error: string) => ({ success: false, error, datab64: '' });
 
-let lines: string[] = [];
+const lines = watchLog();
 beforeEach(() => {
-  lines = [];
-  Logger.getInstance().setTarget({ level: 'silly', write: (_level, _name, line) => lines.push(line) });
   typePins(PIN);
 });
 afterEach(() => {
