@@ -1,4 +1,4 @@
-import type { CertificateRecord } from '../../../common/certificate';
+import type { CertificateRecord, ParseResult } from '../../../common/certificate';
 import type { UserType } from '../../../common/enums';
 import { IPCMessage } from '../../../common/ipc-message';
 import type { KeyStoreRecord } from '../../../common/key-store';
@@ -13,7 +13,7 @@ import type {
 import { UserInfo } from '../../../common/user-info';
 import type { IPCInvoke } from '../ipc-context';
 import { Misc } from '../misc';
-import { CertDto, parseName } from '../records/cert-dto';
+import { CertDto, parseNames } from '../records/cert-dto';
 import { type CertProfile, reviveProfile } from '../records/cert-profile';
 import type { SignFormat } from '../records/sign-format';
 import { TokenDto } from '../records/token-dto';
@@ -170,13 +170,9 @@ export class IPCClient {
 
   /** Reads a certificate or key file. A file that can't be read is an answer, not an exception. */
   async parseFile(datab64: string, password = ''): Promise<ParsedFile> {
-    const reply = await this.exchange<ParsedFile>('parseFile', 'parseFile', { datab64, password });
-    const certs = reply.certs ?? [];
-    for (const cert of certs) {
-      cert.subjectMap = parseName(cert.subject);
-      cert.issuerMap = parseName(cert.issuer);
-    }
-    return { ...reply, certs };
+    type Reply = CommandReply & ParseResult;
+    const reply = await this.exchange<Reply>('parseFile', 'parseFile', { datab64, password });
+    return { ...reply, certs: (reply.certs ?? []).map(parseNames) };
   }
 
   /** `importCA` holds the serials of the CA certificates to take along. */

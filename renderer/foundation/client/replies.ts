@@ -2,7 +2,7 @@ import type { CertificateRecord, ParseResult } from '../../../common/certificate
 import type { DeviceSetting } from '../../../common/device-setting';
 import type { TokenRegStatus } from '../../../common/enums';
 import type { Result } from '../../../common/result';
-import type { CertDto, NameMap } from '../records/cert-dto';
+import type { CertDto, ParsedCert } from '../records/cert-dto';
 
 /** What commands take and answer, where no shared record says it. */
 
@@ -10,11 +10,6 @@ export interface CommandReply extends Result {
   command: string;
 }
 
-/** A certificate from a file, with its names as maps. */
-export type ParsedCert = Omit<CertificateRecord, 'subjectMap' | 'issuerMap'> & {
-  subjectMap: NameMap;
-  issuerMap: NameMap;
-};
 export type ParsedFile = CommandReply & Omit<ParseResult, 'certs'> & { certs: ParsedCert[] };
 
 export type CertOperation = 'open' | 'close' | 'openTnc' | 'enroll' | 'renew' | 'recover' | 'resume';

@@ -4,7 +4,8 @@ import { recordClass } from './record-class';
 /** The values of each attribute of a distinguished name, by its short name. */
 export type NameMap = Map<string, string[]>;
 
-type CertFields = Omit<CertificateRecord, 'subjectMap' | 'issuerMap'> & {
+/** A certificate record with its names as maps. */
+export type ParsedCert = Omit<CertificateRecord, 'subjectMap' | 'issuerMap'> & {
   subjectMap: NameMap;
   issuerMap: NameMap;
 };
@@ -18,10 +19,14 @@ export function parseName(text: string): NameMap {
   return name;
 }
 
+export function parseNames(record: CertificateRecord): ParsedCert {
+  return { ...record, subjectMap: parseName(record.subject), issuerMap: parseName(record.issuer) };
+}
+
 /** A certificate as the screens work with it. */
-export class CertDto extends recordClass<CertFields>() {
+export class CertDto extends recordClass<ParsedCert>() {
   constructor(record: CertificateRecord) {
-    super({ ...record, subjectMap: parseName(record.subject), issuerMap: parseName(record.issuer) });
+    super(parseNames(record));
   }
 
   getCn(): string {

@@ -1,11 +1,10 @@
 import type { TFunction } from 'i18next';
+import type { CertificateFileFormat } from '../../../../common/certificate';
 import type { IPCClient } from '../../../foundation/client/ipc-client';
-import type { ParsedCert } from '../../../foundation/client/replies';
 import { Misc } from '../../../foundation/misc';
+import type { ParsedCert } from '../../../foundation/records/cert-dto';
 
-export type CertFormat = 'X509' | 'PKCS7' | 'PKCS12' | 'GLCK';
-
-const FORMATS = new Map<string, CertFormat>([
+const FORMATS = new Map<string, CertificateFileFormat>([
   ['pem', 'X509'],
   ['crt', 'X509'],
   ['cer', 'X509'],
@@ -24,7 +23,7 @@ const PASSWORD_ERRORS = ['decoding private key', 'invalid password', 'invalid gl
 /** A file with certificates, and what could be read of it. */
 export interface CertificateFile {
   file: File;
-  format: CertFormat;
+  format: CertificateFileFormat;
   /** Holds a private key, and opens with a password. */
   hasPrivKey: boolean;
   isVerified: boolean;
