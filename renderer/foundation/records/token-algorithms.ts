@@ -38,6 +38,10 @@ export interface KeyTypeInfo {
   maxKeySize: number;
 }
 
+export function isPostQuantum(keyType: string | undefined): boolean {
+  return keyType === KeyTypeStr.ML_DSA || keyType === KeyTypeStr.SLH_DSA;
+}
+
 const namesOf = (mechanisms: TokenMechanism[], flag: number) =>
   mechanisms.filter(({ flags }) => (flags & flag) !== 0).map(({ name }) => name);
 
@@ -81,7 +85,7 @@ export function signFamilies(mechanisms: TokenMechanism[], keyType: KeyTypeStr, 
 }
 
 export function signAlgorithmName(digest: string, family: string, isPssWithSha3Supported: boolean): string {
-  if (family === KeyTypeStr.ML_DSA || family === KeyTypeStr.SLH_DSA) {
+  if (isPostQuantum(family)) {
     return PRE_HASH_DIGESTS.includes(digest) ? preHashName(family, digest) : family;
   }
   if (!SIGNING_DIGESTS.includes(digest)) return '';

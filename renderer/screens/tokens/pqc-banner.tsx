@@ -1,12 +1,12 @@
 import { useContext, useEffect, useEffectEvent, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { KeyTypeStr } from '../../../common/enums';
 import { IPCClient } from '../../foundation/client/ipc-client';
 import { IPCContext } from '../../foundation/ipc-context';
 import { Misc } from '../../foundation/misc';
 import type { CertDto } from '../../foundation/records/cert-dto';
+import { isPostQuantum } from '../../foundation/records/token-algorithms';
 import { PageLevelBanner } from '../../kit';
-import { isPQCSupportedByOS } from './helpers';
+import { isPQCSupportedByOS } from './pqc-support';
 
 /** Warns of post-quantum certificates where the operating system can't use them. */
 export function PqcBanner({ certs }: { certs: CertDto[] }) {
@@ -14,9 +14,7 @@ export function PqcBanner({ certs }: { certs: CertDto[] }) {
   const { ipcInvoke } = useContext(IPCContext);
   const isMac = Misc.isMac();
   const [isSupported, setSupported] = useState(!isMac);
-  const hasPqcCert = certs.some(
-    ({ keyType }) => keyType === KeyTypeStr.ML_DSA || keyType === KeyTypeStr.SLH_DSA,
-  );
+  const hasPqcCert = certs.some(({ keyType }) => isPostQuantum(keyType));
 
   const askSystem = useEffectEvent(async () => {
     try {

@@ -10,6 +10,7 @@ import { HKWModal } from '../../foundation/widgets';
 import { Icon, type RowAction, Tooltip } from '../../kit';
 import { type CertRow, CertTable, getDefaultTokenCertTableColumns } from './cert-table';
 import type { DrawDialog, ShowDialog } from './dialog-props';
+import { CertDetailsModal } from './dialogs/cert-details';
 import { ChangePinModal } from './dialogs/change-pin';
 import { DeleteModal } from './dialogs/delete-cert';
 import { ExportModal } from './dialogs/export-cert';
@@ -18,13 +19,7 @@ import { ImportCertModal } from './dialogs/import-cert';
 import { InitTokenModal } from './dialogs/init-token';
 import { ResetPinModal } from './dialogs/reset-pin';
 import { SignModal } from './dialogs/sign';
-import {
-  CertDetailsModal,
-  MechanismModal,
-  ModuleInfoModal,
-  SlotInfoModal,
-  TokenInfoModal,
-} from './info-dialogs';
+import { MechanismModal, ModuleInfoModal, SlotInfoModal, TokenInfoModal } from './dialogs/token-info';
 import { clickLoginToken, clickLogoutToken } from './login';
 import { getKeyStorePolicy, getPinPolicy } from './policies';
 import { PqcBanner } from './pqc-banner';

@@ -1,13 +1,14 @@
 import { Switch } from 'antd';
 import { useContext, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { KeyTypeStr } from '../../../../common/enums';
+import type { CertificateFileFormat } from '../../../../common/certificate';
 import { IPCClient } from '../../../foundation/client/ipc-client';
 import { GLCK, PKCS12 } from '../../../foundation/download';
 import { IPCContext } from '../../../foundation/ipc-context';
 import { Misc } from '../../../foundation/misc';
 import { PKIUtils } from '../../../foundation/pki-utils';
 import type { CertDto } from '../../../foundation/records/cert-dto';
+import { isPostQuantum } from '../../../foundation/records/token-algorithms';
 import type { TokenDto } from '../../../foundation/records/token-dto';
 import { ToastContext } from '../../../foundation/toast-context';
 import { traced } from '../../../foundation/traced';
@@ -19,13 +20,12 @@ import { X509 } from '../export/x509';
 import { readPin } from './pin-field';
 import { RadioField } from './radio-field';
 
-const FORMATS = [
+const FORMATS: { value: CertificateFileFormat; label: string }[] = [
   { value: 'X509', label: 'X.509 (.pem)' },
   { value: 'PKCS7', label: 'PKCS#7 (.p7b)' },
   { value: 'PKCS12', label: 'PKCS#12 (.pfx)' },
   { value: 'GLCK', label: 'GLCK (.glck)' },
-] as const;
-type Format = (typeof FORMATS)[number]['value'];
+];
 
 const P12_ENC_ALGO_DEFAULT = 'AES-256-CBC';
 const MIN_PASSWORD_LENGTH = 8;
@@ -36,13 +36,12 @@ export interface ExportModalProps extends CertDialogProps {
   certs: CertDto[];
 }
 
-const hasPrivateKey = (format: Format | undefined) => format === 'PKCS12' || format === 'GLCK';
+const hasPrivateKey = (format: CertificateFileFormat | undefined) => format === 'PKCS12' || format === 'GLCK';
 
-function isOffered(format: Format, token: TokenDto, cert: CertDto): boolean {
+function isOffered(format: CertificateFileFormat, token: TokenDto, cert: CertDto): boolean {
   if (!token.allowKeyExport(format)) return false;
   if (!hasPrivateKey(format)) return true;
-  const isPqcKey = cert.keyType === KeyTypeStr.ML_DSA || cert.keyType === KeyTypeStr.SLH_DSA;
-  return token.canExportPrivKey() && cert.extractable && !(format === 'GLCK' && isPqcKey);
+  return token.canExportPrivKey() && cert.extractable && !(format === 'GLCK' && isPostQuantum(cert.keyType));
 }
 
 /** Saves a certificate as a file, on demand with its private key and issuers. */
@@ -51,7 +50,7 @@ export function ExportModal({ token, cert, certs, onClose }: ExportModalProps) {
   const { ipcInvoke } = useContext(IPCContext);
   const { pushToast } = useContext(ToastContext);
   const formats = FORMATS.filter(({ value }) => isOffered(value, token, cert));
-  const [format, setFormat] = useState<Format | undefined>(formats[0]?.value);
+  const [format, setFormat] = useState(formats[0]?.value);
   const [encAlgo, setEncAlgo] = useState(P12_ENC_ALGO_DEFAULT);
   // The password itself stays in its field until it is used.
   const [passwordLength, setPasswordLength] = useState(0);
@@ -59,7 +58,7 @@ export function ExportModal({ token, cert, certs, onClose }: ExportModalProps) {
   const issuers = findIssuers(cert, certs);
   const isDisabled = !format || (hasPrivateKey(format) && passwordLength < MIN_PASSWORD_LENGTH);
 
-  const chooseFormat = (chosen: Format) => {
+  const chooseFormat = (chosen: CertificateFileFormat) => {
     setFormat(chosen);
     if (!hasPrivateKey(chosen)) setPasswordLength(0);
     if (chosen === 'X509') setChosenCAs([]);

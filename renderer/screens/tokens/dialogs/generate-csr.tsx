@@ -5,12 +5,13 @@ import { IPCClient } from '../../../foundation/client/ipc-client';
 import { IPCContext } from '../../../foundation/ipc-context';
 import { Misc } from '../../../foundation/misc';
 import { PKIUtils } from '../../../foundation/pki-utils';
+import { isPostQuantum } from '../../../foundation/records/token-algorithms';
 import { ToastContext } from '../../../foundation/toast-context';
 import { traced } from '../../../foundation/traced';
 import { DropdownSelect, HKWModal } from '../../../foundation/widgets';
 import { Button } from '../../../kit';
 import type { TokenDialogProps } from '../dialog-props';
-import { getSupportedAlgos } from '../helpers';
+import { getSupportedAlgos } from '../signature-algorithms';
 import { keySizesOf, keyTypesOf } from './key-choices';
 import { RadioField, SlotField } from './radio-field';
 import { ResultField } from './result-field';
@@ -31,7 +32,7 @@ export function GenCsrModal({ token, onClose }: TokenDialogProps) {
   const [slot, setSlot] = useState(YubiKeySlot.Authentication);
   const [csr, setCsr] = useState('');
   const isDone = csr !== '';
-  const isPqcKey = keyType === KeyTypeStr.ML_DSA || keyType === KeyTypeStr.SLH_DSA;
+  const isPqcKey = isPostQuantum(keyType);
   const isDisabled = isDone || !keyType || !keySize || !signAlgo;
 
   const clickGenerate = traced('GenCsrModal.clickGenerate', async () => {

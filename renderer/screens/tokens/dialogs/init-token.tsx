@@ -10,8 +10,8 @@ import { traced } from '../../../foundation/traced';
 import { HKWModal } from '../../../foundation/widgets';
 import { Button } from '../../../kit';
 import type { TokenDialogProps } from '../dialog-props';
-import { isValidPIN } from '../helpers';
 import { PinField, readPin } from './pin-field';
+import { isValidPIN } from './pin-length';
 import { TokenLabel } from './token-label';
 
 /** Gives a new token its first PINs. */

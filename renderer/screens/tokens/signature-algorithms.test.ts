@@ -2,25 +2,12 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { KeyTypeStr } from '../../../common/enums';
 import { exampleTokens } from '../../../testbed/example-state';
 import { TokenDto } from '../../foundation/records/token-dto';
-import { getSupportedAlgos, isPQCSupportedByOS, isValidPIN } from './helpers';
+import { getSupportedAlgos } from './signature-algorithms';
 
 const tokenOf = (id: string) => {
   const [keyStoreId = ''] = id.split('-');
   return new TokenDto({ ...exampleTokens[0]!, id, keyStoreId });
 };
-
-it.each([
-  { pin: '', error: 'input.required' },
-  { pin: '123', error: 'input.too-short 4' },
-  { pin: '1234', error: '' },
-  { pin: '12345678', error: '' },
-  { pin: '123456789', error: 'input.too-long 8' },
-])('a PIN of $pin.length characters: "$error"', ({ pin, error }) => {
-  const token = tokenOf('HVSWKS-0');
-  token.tokenInfo = { ...token.tokenInfo, minPinLen: 4, maxPinLen: 8 };
-  const t = (key: string, values: object = {}) => [key, ...Object.values(values)].join(' ');
-  expect(isValidPIN(token, pin, t as never)).toEqual({ valid: error === '', error });
-});
 
 describe('signature algorithms', () => {
   const namesFor = (id: string, keyType: KeyTypeStr, calledFrom: 'genSign' | 'GenCsrModal' = 'genSign') =>
@@ -64,15 +51,4 @@ describe('signature algorithms', () => {
       { id: 'GenCsrModal-signAlgo-id-SLH-DSA', label: 'SLH-DSA', value: 'SLH-DSA' },
     ]);
   });
-});
-
-it.each([
-  { os: 'Microsoft Windows 11 Pro', build: '10.0.26099.9999', isSupported: false },
-  { os: 'Microsoft Windows 11 Pro', build: '10.0.26100.1742', isSupported: true },
-  { os: 'Microsoft Windows 11 Pro', build: '10.0', isSupported: true },
-  { os: 'Microsoft Windows 11 Pro', build: undefined, isSupported: true },
-  { os: 'macOS 26.1', build: '25B78', isSupported: false },
-  { os: undefined, build: undefined, isSupported: true },
-])('$os $build uses post-quantum certificates: $isSupported', ({ os, build, isSupported }) => {
-  expect(isPQCSupportedByOS(os, build)).toBe(isSupported);
 });
