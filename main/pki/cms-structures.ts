@@ -1,10 +1,26 @@
 import * as asn1js from 'asn1js';
 import * as pkijs from 'pkijs';
+import { Misc } from '../core/misc';
 
 /** Reading the outer structures of CMS and PKCS#7 from bytes of any origin. */
 
 /** Far above any real file, and still decoded within a second. */
 const LIMITS = { maxNodes: 50_000, maxContentLength: 256 * 1024 * 1024, parseEmbedded: false };
+
+/**
+ * The DER of a file, given as base64 of its bytes or as the PEM text itself. `armour` tells a PEM text by its
+ * first line.
+ */
+export function fileToDer(
+  file: string,
+  armour: RegExp,
+  removeArmour: (text: string) => string,
+): Uint8Array<ArrayBuffer> {
+  const bytes = Misc.base64ToUint8Array(removeArmour(file));
+  if (!Misc.isAscii(bytes)) return bytes;
+  const text = Buffer.from(bytes).toString('latin1');
+  return armour.test(text) ? Misc.base64ToUint8Array(removeArmour(text)) : bytes;
+}
 
 export function parseContentInfo(der: ArrayBuffer | Uint8Array<ArrayBuffer>): pkijs.ContentInfo {
   const { offset, result } = asn1js.fromBER(der, LIMITS);

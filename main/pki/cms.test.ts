@@ -64,6 +64,11 @@ afterEach(() => vi.restoreAllMocks());
 describe('a message signed by openssl', () => {
   const folder = join(homedir(), 'openssl');
   const openssl = (...args: string[]) => execFileSync('openssl', args, { cwd: folder, stdio: 'pipe' });
+  const signScript = (form: 'DER' | 'PEM', ...options: string[]) =>
+    openssl(
+      ...['cms', '-sign', '-binary', '-nodetach', '-in', 'script', '-outform', form],
+      ...['-signer', 'cert.pem', '-inkey', 'key.pem', ...options],
+    );
 
   beforeAll(() => {
     mkdirSync(folder);
@@ -81,38 +86,13 @@ describe('a message signed by openssl', () => {
     { name: 'without signed attributes', options: ['-noattr'] },
     { name: 'with a PSS signature', options: ['-keyopt', 'rsa_padding_mode:pss'] },
   ])('gives back its text: $name', async ({ options }) => {
-    const key = ['-signer', 'cert.pem', '-inkey', 'key.pem'];
-    openssl(
-      'cms',
-      '-sign',
-      '-binary',
-      '-nodetach',
-      '-in',
-      'script',
-      '-outform',
-      'DER',
-      '-out',
-      'cms',
-      ...key,
-      ...options,
-    );
-    const result = await CMS.verify(readFileSync(join(folder, 'cms'), 'base64'), false);
+    const cms = signScript('DER', ...options).toString('base64');
+    const result = await CMS.verify(cms, false);
     expect(result).toEqual({ success: true, error: '', content: SCRIPT.repeat(3000) });
   });
 
   it('may come as PEM with either label, as text or as base64 of the text', async () => {
-    const key = ['-signer', 'cert.pem', '-inkey', 'key.pem'];
-    const cms = openssl(
-      'cms',
-      '-sign',
-      '-binary',
-      '-nodetach',
-      '-in',
-      'script',
-      '-outform',
-      'PEM',
-      ...key,
-    ).toString();
+    const cms = signScript('PEM').toString();
     expect(cms).toContain('-----BEGIN CMS-----');
     for (const text of [cms, cms.replaceAll(' CMS-', ' PKCS7-')]) {
       expect((await CMS.verify(text, false)).success).toBe(true);

@@ -6,7 +6,7 @@ import type { Certificate } from './certificate';
 import * as chain from './cms-chain';
 import { parseEnvelopedData } from './cms-enveloped';
 import { extractCertificates, extractSignerCert, verifySignerInfo } from './cms-signer';
-import { parseContentInfo, parseSignedData } from './cms-structures';
+import { fileToDer, parseContentInfo, parseSignedData } from './cms-structures';
 import { extractTimestampInfo } from './cms-timestamp';
 import { removeHeader } from './pem';
 import { extractCmsFromPs1 } from './script-signature';
@@ -43,7 +43,7 @@ export class CMS {
    */
   static async verify(cms: string, verifyChain = true): Promise<VerificationResult> {
     try {
-      const contentInfo = parseContentInfo(toDer(cms));
+      const contentInfo = parseContentInfo(fileToDer(cms, /----BEGIN (CMS|PKCS7)-----/, removeArmour));
       if (contentInfo.contentType !== pkijs.ContentInfo.SIGNED_DATA) {
         throw new Error(`Undefined contentType=${contentInfo.contentType}, expectation is SignedData`);
       }
@@ -130,13 +130,6 @@ async function verifyAnySigner(
     }
   }
   throw new Error('CMS signature verification failed');
-}
-
-function toDer(cms: string): Uint8Array<ArrayBuffer> {
-  const bytes = Misc.base64ToUint8Array(removeArmour(cms));
-  if (!Misc.isAscii(bytes)) return bytes;
-  const text = Buffer.from(bytes).toString('latin1');
-  return /----BEGIN (CMS|PKCS7)-----/.test(text) ? Misc.base64ToUint8Array(removeArmour(text)) : bytes;
 }
 
 function removeArmour(text: string): string {

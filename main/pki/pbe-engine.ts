@@ -1,6 +1,7 @@
 import { randomFillSync, webcrypto } from 'node:crypto';
 import { Integer, Null, OctetString, Sequence } from 'asn1js';
 import * as pkijs from 'pkijs';
+import type { Bytes } from '../core/misc';
 import {
   algorithmParameters,
   type CipherParameters,
@@ -11,8 +12,6 @@ import {
   PBES1_SCHEMES,
 } from './pbe-algorithms';
 import * as pbeCryptoFunctions from './pbe-functions';
-
-type Bytes = ArrayBuffer | ArrayBufferView;
 
 const PBES2_OID = '1.2.840.113549.1.5.13';
 

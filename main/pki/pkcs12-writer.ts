@@ -1,5 +1,6 @@
 import * as asn1js from 'asn1js';
 import * as pkijs from 'pkijs';
+import { tagged } from '../pkcs11/keys/der';
 import type { CipherParameters } from './pbe-algorithms';
 import { PbeCryptoEngine } from './pbe-engine';
 import { CERTIFICATE_BAG, FRIENDLY_NAME, LOCAL_KEY_ID, SHROUDED_KEY_BAG } from './pkcs12-structures';
@@ -84,11 +85,11 @@ function data(content: asn1js.BaseBlock): pkijs.ContentInfo {
 }
 
 function bag(type: string, value: asn1js.BaseBlock, attributes?: asn1js.BaseBlock): asn1js.Sequence {
-  return sequence(identifier(type), tagged(value), ...(attributes ? [attributes] : []));
+  return sequence(identifier(type), tagged(0, value), ...(attributes ? [attributes] : []));
 }
 
 function certBag(der: Uint8Array<ArrayBuffer>): asn1js.Sequence {
-  return sequence(identifier(pkijs.id_CertBag_X509Certificate), tagged(octets(der)));
+  return sequence(identifier(pkijs.id_CertBag_X509Certificate), tagged(0, octets(der)));
 }
 
 /** Ties the key to its certificate. */
@@ -111,8 +112,4 @@ function identifier(value: string): asn1js.ObjectIdentifier {
 
 function octets(valueHex: ArrayBuffer | Uint8Array<ArrayBuffer>): asn1js.OctetString {
   return new asn1js.OctetString({ valueHex });
-}
-
-function tagged(content: asn1js.BaseBlock): asn1js.Constructed {
-  return new asn1js.Constructed({ idBlock: { tagClass: 3, tagNumber: 0 }, value: [content] });
 }

@@ -12,6 +12,8 @@ export const P12_ENC_ALGO_DEFAULT: Pkcs12Profile = 'AES-256-CBC';
 
 const WRONG_PASSWORD = 'Failed to parse due to invalid password';
 
+export type KeyFileResult = ParseResult<Certificate> & { pkcs8: string };
+
 /** Password-protected files of one private key with its certificates (".p12"). */
 export class PKCS12 {
   static readonly KEY_BAGID = KEY_BAG;
@@ -45,17 +47,8 @@ export class PKCS12 {
    * Reads all certificates and the last protected key. `type` is "PKCS12" when there was a certificate, or
    * when only the password was wrong; a file with nothing but a key succeeds with an empty `type`.
    */
-  static async parse(
-    datab64: string,
-    password: string,
-  ): Promise<ParseResult<Certificate> & { pkcs8: string }> {
-    const result: ParseResult<Certificate> & { pkcs8: string } = {
-      success: true,
-      error: '',
-      type: '',
-      certs: [],
-      pkcs8: '',
-    };
+  static async parse(datab64: string, password: string): Promise<KeyFileResult> {
+    const result: KeyFileResult = { success: true, error: '', type: '', certs: [], pkcs8: '' };
     try {
       const file = Misc.base64ToUint8Array(datab64);
       for await (const item of readPkcs12(file, Misc.stringToArrayBuffer(password))) {

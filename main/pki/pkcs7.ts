@@ -3,7 +3,7 @@ import type { ParseResult } from '../../common/certificate';
 import { Logger } from '../core/logger';
 import { Misc } from '../core/misc';
 import { Certificate } from './certificate';
-import { certificatesOf, parseContentInfo, parseSignedData } from './cms-structures';
+import { certificatesOf, fileToDer, parseContentInfo, parseSignedData } from './cms-structures';
 import { removeHeader } from './pem';
 
 const logger = Logger.getLogger('PKCS7');
@@ -13,7 +13,9 @@ export class PKCS7 {
   /** Takes the base64 of a DER or PEM file, or the PEM text itself. */
   static parse(datab64: string): ParseResult<Certificate> {
     try {
-      const signedData = parseSignedData(parseContentInfo(toDer(datab64)));
+      const signedData = parseSignedData(
+        parseContentInfo(fileToDer(datab64, /----BEGIN PKCS7-----/, removeHeader)),
+      );
       if (!signedData.certificates) return { success: false, error: '', type: '', certs: [] };
       const certs = certificatesOf(signedData).map(Certificate.convert);
       logger.debug(
@@ -42,11 +44,4 @@ export class PKCS7 {
     });
     return Misc.arrayBufferToBase64(contentInfo.toSchema().toBER());
   }
-}
-
-function toDer(datab64: string): Uint8Array<ArrayBuffer> {
-  const bytes = Misc.base64ToUint8Array(removeHeader(datab64));
-  if (!Misc.isAscii(bytes)) return bytes;
-  const text = Buffer.from(bytes).toString('latin1');
-  return text.includes('----BEGIN PKCS7-----') ? Misc.base64ToUint8Array(removeHeader(text)) : bytes;
 }

@@ -1,9 +1,9 @@
-import type { CertificateFileFormat, ParseResult } from '../../common/certificate';
+import type { CertificateFileFormat } from '../../common/certificate';
 import { Logger } from '../core/logger';
 import { Misc } from '../core/misc';
 import { Certificate } from './certificate';
 import { PKCS7 } from './pkcs7';
-import { PKCS12 } from './pkcs12';
+import { type KeyFileResult, PKCS12 } from './pkcs12';
 import { X509 } from './x509';
 import { readX509File } from './x509-file';
 
@@ -18,8 +18,6 @@ export interface GlckItems {
 
 export type GlckReader = (datab64: string, password: string) => Promise<GlckItems>;
 
-type FileResult = ParseResult<Certificate> & { pkcs8: string };
-
 export let readGlck: GlckReader | undefined;
 
 /** The containers build on this folder, so their reader is handed in at start. */
@@ -28,14 +26,14 @@ export function setGlckReader(reader: GlckReader): void {
 }
 
 /** Reads a certificate or key file of any known format, given as base64 of its bytes. Never throws. */
-export async function parse(datab64: string, password?: string): Promise<FileResult> {
+export async function parse(datab64: string, password?: string): Promise<KeyFileResult> {
   logger.silly(`parse():ENTER password=${Misc.toMaskedString(password)}`);
   const result = await recognise(datab64, password);
   logger.silly(`parse():LEAVE ${Misc.maskJson(result, 'pkcs8')}`);
   return result;
 }
 
-async function recognise(datab64: string, password: string | undefined): Promise<FileResult> {
+async function recognise(datab64: string, password: string | undefined): Promise<KeyFileResult> {
   if (!datab64) return failure('Bad Argument: Input is null');
   const x509 = X509.parse(datab64);
   if (x509.success) return success('X509', x509.certs);
@@ -63,10 +61,10 @@ async function recognise(datab64: string, password: string | undefined): Promise
   return failure(pkcs12.error || 'Unknown Format');
 }
 
-function success(type: CertificateFileFormat, certs: Certificate[], pkcs8 = ''): FileResult {
+function success(type: CertificateFileFormat, certs: Certificate[], pkcs8 = ''): KeyFileResult {
   return { success: true, error: '', type, certs, pkcs8 };
 }
 
-function failure(error: string): FileResult {
+function failure(error: string): KeyFileResult {
   return { success: false, error, type: '', certs: [], pkcs8: '' };
 }
