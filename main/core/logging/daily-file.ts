@@ -25,7 +25,7 @@ const UNITS = { k: 1024, m: 1024 ** 2, g: 1024 ** 3 };
 export class DailyFile extends Writable {
   private file: { fd: number; path: string; day: string; counter: number; size: number } | undefined;
   private readonly maxBytes: number;
-  private compressing: Promise<void> | undefined;
+  private compressing = Promise.resolve();
   private failed = false;
 
   constructor(
@@ -68,7 +68,7 @@ export class DailyFile extends Writable {
     }
     if (this.file) closeSync(this.file.fd);
     this.file = file;
-    this.compressing = (this.compressing ?? Promise.resolve())
+    this.compressing = this.compressing
       .then(() => this.compressClosed())
       .catch((error) => console.error('DailyFile: cannot compress a log file:', error))
       .then(() => void this.emit('new', file.path));

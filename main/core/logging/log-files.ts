@@ -1,4 +1,4 @@
-import { existsSync, readdirSync } from 'node:fs';
+import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import type { LoggerConfig } from '../../../common/configuration';
 
@@ -42,8 +42,7 @@ export function isRotationTail(tail: string): boolean {
 /** The log files of a folder. Nothing else in it counts, and a folder that can't be read holds none. */
 export function listLogFiles({ dirname, filename, datePattern }: DailyRotateConfig): LogFile[] {
   const [prefix, suffix] = filename.split(DATE_TOKEN, 2);
-  if (prefix === undefined || suffix === undefined || !datePattern || !dirname || !existsSync(dirname))
-    return [];
+  if (prefix === undefined || suffix === undefined || !datePattern) return [];
   let names: string[];
   try {
     names = readdirSync(dirname);
