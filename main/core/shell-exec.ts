@@ -1,24 +1,14 @@
-import { type ChildProcess, spawn as nodeSpawn, type SpawnOptions } from 'node:child_process';
-import { StringDecoder } from 'node:string_decoder';
+import { spawn as nodeSpawn } from 'node:child_process';
 import AsyncLock from 'async-lock';
 import { maskCommand, maskSecrets, secretArguments } from './command-mask';
 import { Logger } from './logger';
 import { Misc } from './misc';
+import { type CmdResponse, type Launch, notRun, type ProcessOptions, runProcess } from './run-process';
 import { type ShellType, scriptCommand, wrapCommand } from './shell-command';
 
-const log = Logger.getLogger('ShellExec');
+export { type CmdResponse, MAX_BUFFER_SIZE } from './run-process';
 
-/** What became of a command. A command that fails is a result too, never an exception. */
-export interface CmdResponse {
-  /** True exactly when the command ended with exit code 0. */
-  success: boolean;
-  error: string;
-  stdout: string;
-  /** -1 when the run came to no exit, absent when a signal ended the command. */
-  code?: number;
-  /** "SIGTERM" always tells of a time-out. */
-  signal?: string;
-}
+const log = Logger.getLogger('ShellExec');
 
 export interface RunOptions {
   shellType?: ShellType;
@@ -27,34 +17,14 @@ export interface RunOptions {
   lockName?: string;
   /** Arguments, or parts of them, that no log may show. Values of options such as "--pin" are masked anyway. */
   secrets?: readonly string[];
-  options?: {
-    /** Milliseconds. Without a number above 0 the run waits as long as the command takes. */
-    timeout?: number;
-    cwd?: string;
-    /** Laid over the program's own environment. */
-    env?: NodeJS.ProcessEnv;
-    /** Bytes kept of each output stream. */
-    maxBuffer?: number;
-  };
+  options?: ProcessOptions;
 }
 
 /** A program with its arguments, which no shell reads: the form for every value from outside. */
 export type ProgramCommand = readonly [program: string, ...args: string[]];
 
-interface Launch {
-  file: string;
-  args?: readonly string[];
-  settings: SpawnOptions;
-  /** The command as logs may show it. */
-  shown: string;
-}
-
 export const LOCK = 'SHELL_EXEC_LOCK';
-export const MAX_BUFFER_SIZE = 20 * 1024 * 1024;
 
-const WATCHDOG_DELAY_MS = 50;
-/** What ignores its time-out is ended by force after this time. */
-const KILL_DELAY_MS = 1000;
 const LOGGED_OUTPUT_LENGTH = 200;
 
 const SHELL_OF_EXTENSION: Record<string, ShellType> = {
@@ -64,6 +34,7 @@ const SHELL_OF_EXTENSION: Record<string, ShellType> = {
   bash: 'bash',
 };
 
+/** Runs commands and scripts, through a shell or without one, and keeps their secrets out of the log. */
 export class ShellExec {
   private static instance: ShellExec | undefined;
   readonly lock = new AsyncLock({ maxPending: Number.POSITIVE_INFINITY });
@@ -162,119 +133,29 @@ export class ShellExec {
     log.debug(`exec()[${lockName}]: ENTER`);
     return this.lock.acquire(lockName, async () => {
       log.debug(`exec()[${lockName}]: Acquired lock`);
-      const response = await this.start(launch, opt);
-      logOutcome(
-        launch.shown,
-        response,
-        (text) => this.trimStdout(mask(text, opt), LOGGED_OUTPUT_LENGTH),
-        opt,
-      );
+      const response = await runProcess(this.spawn, launch, opt.options ?? {}, (text) => mask(text, opt));
+      this.logOutcome(launch.shown, response, opt);
       log.debug(`exec()[${lockName}]: LEAVE`);
       return response;
     });
   }
 
-  private start({ file, args, settings, shown }: Launch, opt: RunOptions): Promise<CmdResponse> {
-    const { timeout = 0, maxBuffer = MAX_BUFFER_SIZE, cwd, env } = opt.options ?? {};
-    // Node would repeat the argument in its own message.
-    if ([file, ...(args ?? [])].some((word) => word.includes('\0'))) {
-      return Promise.resolve(notRun('A command cannot hold a null character'));
-    }
-    return new Promise((resolve) => {
-      let child: ChildProcess;
-      try {
-        child = this.spawn(file, args ?? [], {
-          cwd,
-          env: { ...process.env, ...env },
-          stdio: 'pipe',
-          windowsHide: true,
-          // A process group of its own: a time-out must reach whatever the command has started.
-          detached: !Misc.isWin(),
-          ...settings,
-        });
-      } catch (error) {
-        log.error(`exec(): Exception = ${mask(Misc.getErrMsg(error), opt)}`);
-        resolve(notRun(Misc.getErrMsg(error)));
-        return;
-      }
-
-      const stdout = collect(child.stdout, maxBuffer, 'stdout');
-      const stderr = collect(child.stderr, maxBuffer, 'stderr');
-      child.stdin?.on('error', () => {});
-      child.stdin?.end();
-
-      let timedOut = false;
-      const timers: NodeJS.Timeout[] = [];
-      const settle = (response: CmdResponse) => {
-        for (const timer of timers) clearTimeout(timer);
-        resolve(response);
-      };
-
-      if (timeout > 0) {
-        const endTree = (signal: 'SIGTERM' | 'SIGKILL') => this.signalTree(child, signal);
-        timers.push(
-          setTimeout(() => {
-            timedOut = true;
-            endTree('SIGTERM');
-            // Not among the timers: children may stay when the command itself has gone.
-            setTimeout(() => {
-              endTree('SIGKILL');
-              child.stdout?.destroy();
-              child.stderr?.destroy();
-            }, KILL_DELAY_MS);
-          }, timeout),
-          setTimeout(() => {
-            log.error(`exec(): TIMEOUT (${timeout}ms) Killing process: ${shown}, pid=${child.pid}`);
-            endTree('SIGTERM');
-            const error = `Process timed out after ${timeout + WATCHDOG_DELAY_MS} ms`;
-            settle({ success: false, error, stdout: '', code: -1, signal: 'SIGTERM' });
-          }, timeout + WATCHDOG_DELAY_MS),
-        );
-      } else {
-        log.debug('exec(): No timeout set');
-      }
-
-      child.on('error', (error) => {
-        log.error(`exec(): Child ERROR=${mask(error.message, opt)}`);
-        settle(notRun(Misc.getErrMsg(error)));
-      });
-      child.on('close', (code, signal) => {
-        log.info(`exec(): Child CLOSE code=${code}, signal=${signal} , pid=${child.pid}`);
-        const output = { error: stderr().trim(), stdout: stdout().trim() };
-        // A command may answer the signal with an exit code of its own, even with 0.
-        if (timedOut) settle({ success: false, ...output, signal: 'SIGTERM' });
-        else settle({ success: code === 0, ...output, code: code ?? undefined, signal: signal ?? undefined });
-      });
-    });
-  }
-
-  /** Signals a child and everything that it started. */
-  private signalTree(child: ChildProcess, signal: 'SIGTERM' | 'SIGKILL'): void {
-    const { pid } = child;
-    if (pid === undefined) return;
-    const failed = (error: unknown) =>
-      log.error(`exec(): Failed to kill process pid=${pid}: ${Misc.getErrMsg(error)}`);
-    if (Misc.isWin()) {
-      if (child.exitCode !== null) return;
-      const settings: SpawnOptions = { stdio: 'ignore', windowsHide: true };
-      this.spawn('taskkill', ['/pid', String(pid), '/T', '/F'], settings).on('error', failed);
+  private logOutcome(shown: string, response: CmdResponse, opt: RunOptions): void {
+    const { success, code, signal } = response;
+    const stdout = mask(response.stdout, opt);
+    if (success) {
+      const output = this.trimStdout(stdout, LOGGED_OUTPUT_LENGTH);
+      log.info(`exec(): ${shown} command executed successfully stdout = ${output}`);
       return;
     }
-    try {
-      process.kill(-pid, signal);
-    } catch (error) {
-      // No such process: all of them have gone already.
-      if ((error as NodeJS.ErrnoException).code !== 'ESRCH') failed(error);
-    }
+    const stderr = mask(response.error, opt);
+    const lines = [`code   = ${code},`, `signal = ${signal},`, `stderr = ${stderr}`, `stdout = ${stdout}`];
+    log.error([`exec(): ${shown} failed:`, ...lines.map((line) => ' '.repeat(15) + line)].join('\n'));
   }
 }
 
 /** The one instance of the process. */
 export const shellExec = ShellExec.getInstance();
-
-function notRun(error: string): CmdResponse {
-  return { success: false, error, stdout: '', code: -1 };
-}
 
 /** What follows options such as "--pin" counts among the secrets: a command may repeat it in its output. */
 function withSecretArguments(opt: RunOptions, program: readonly string[] = []): RunOptions {
@@ -309,38 +190,4 @@ function shellLaunch(line: string, shown: string): Launch {
   const blank = `${line} `.indexOf(' ');
   const rest = line.slice(blank + 1);
   return { file: line.slice(0, blank), args: [rest], settings: { windowsVerbatimArguments: true }, shown };
-}
-
-/** Gathers a stream up to a limit. What comes after it is read and dropped, so that the command can end. */
-function collect(stream: NodeJS.ReadableStream | null, limit: number, name: string): () => string {
-  const chunks: Buffer[] = [];
-  let room = limit;
-  stream?.on('data', (chunk: Buffer) => {
-    if (room > 0) chunks.push(chunk.subarray(0, room));
-    if (room >= 0 && chunk.length > room) log.warn(`exec(): ${name} is cut after ${limit} bytes`);
-    room = chunk.length > room ? -1 : room - chunk.length;
-  });
-  return () => new StringDecoder('utf8').write(Buffer.concat(chunks));
-}
-
-function logOutcome(
-  shown: string,
-  response: CmdResponse,
-  trim: (text: string) => string,
-  opt: RunOptions,
-): void {
-  if (response.success) {
-    log.info(`exec(): ${shown} command executed successfully stdout = ${trim(response.stdout)}`);
-    return;
-  }
-  const indent = ' '.repeat(15);
-  log.error(
-    [
-      `exec(): ${shown} failed:`,
-      `${indent}code   = ${response.code},`,
-      `${indent}signal = ${response.signal},`,
-      `${indent}stderr = ${mask(response.error, opt)}`,
-      `${indent}stdout = ${mask(response.stdout, opt)}`,
-    ].join('\n'),
-  );
 }
