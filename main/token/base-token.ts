@@ -52,6 +52,7 @@ import * as osStore from './ops/os-store';
 import * as pins from './ops/pins';
 import * as signing from './ops/sign';
 import { importPrivateKey } from './ops/unwrap-private-key';
+import { succeeded } from './outcome';
 import { X509Cache } from './x509-cache';
 
 const log = Logger.getLogger('BaseToken');
@@ -514,7 +515,7 @@ export abstract class BaseToken extends HandleObject {
   }
 
   async syncCertToWindowStore(_cert: Certificate, _objectId: string, _isReSync = false): Promise<Result> {
-    return { success: true, error: '' };
+    return succeeded();
   }
 
   /** Vendor-defined attributes that `getCertAttributes` reads. */

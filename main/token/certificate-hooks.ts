@@ -1,4 +1,7 @@
-/** What others know of the certificates on tokens, and do about them. Each takes its place here at start. */
+/**
+ * What others know of the certificates on tokens, and do about them. Whoever does takes its place here at
+ * start. No part of the program does so far, and these defaults hold.
+ */
 export const certificateHooks = {
   /** The web service's records of issued certificates. From the cache alone: a listing waits for no network. */
   getIssuedCerts: async (): Promise<{ thumbprintSha256: string; certProfileId: string }[]> => [],

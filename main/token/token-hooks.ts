@@ -13,7 +13,7 @@ export const tokenHooks = {
   updateCertificateService: async (): Promise<void> => {},
   /** The certificate service reads the certificates of all tokens anew. */
   refreshCertificateService: async (): Promise<void> => {},
-  /** The certificate service tries the renewals again that wait for a token. */
+  /** Tries the renewals again that wait for a token. No part of the program renews certificates so far. */
   renewPending: async (): Promise<void> => {},
   /** The token manager tells the windows that tokens changed. */
   sendUpdate: (): void => {},

@@ -12,6 +12,7 @@ import { ConfigManager } from '../core/config/config-manager';
 import { Logger } from '../core/logger';
 import { Misc } from '../core/misc';
 import type { BaseToken } from './base-token';
+import { failed, succeeded } from './outcome';
 import { tokenHooks } from './token-hooks';
 import { TokenManager } from './token-manager';
 
@@ -94,10 +95,10 @@ export class TokenMgmtService extends Service {
       await this.manager.refresh();
       await tokenHooks.refreshCertificateService();
       this.manager.sendUpdate();
-      return { success: true, error: '' };
+      return succeeded();
     } catch (error) {
       log.error(`refresh():Caught Exception:${Misc.getErrMsg(error)}`);
-      return { success: false, error: Misc.getErrMsg(error) };
+      return failed(Misc.getErrMsg(error));
     }
   }
 

@@ -11,6 +11,7 @@ import { Misc } from '../core/misc';
 import { t } from '../locales';
 import type { BaseToken } from './base-token';
 import { HVLToken } from './kinds/hvl-token';
+import { failed, succeeded } from './outcome';
 import { tokenHooks } from './token-hooks';
 import type { TokenManager } from './token-manager';
 
@@ -23,7 +24,7 @@ export async function verifyPIN(manager: TokenManager, tokenId: string, pin: str
   const result = await token.login(UserType.USER, pin);
   if (!result.success) return result;
   await token.logout(UserType.USER);
-  return { success: true, error: '' };
+  return succeeded();
 }
 
 export async function initToken(
@@ -107,7 +108,7 @@ export async function register(
   option: RegistrationOption,
 ): Promise<Result> {
   const token = manager.getHVLToken();
-  if (!token) return { success: false, error: what === 'registerToken' ? t('error.token-not-found') : '' };
+  if (!token) return failed(what === 'registerToken' ? t('error.token-not-found') : '');
   const result = await token[what](option);
   if (result.success && (await token.getRegistrationStatus()) !== TokenRegStatus.NOT_INSTALLED) {
     await token.postActions();

@@ -8,6 +8,7 @@ import { Misc } from '../../core/misc';
 import { t } from '../../locales';
 import type { Certificate } from '../../pki/certificate';
 import { forgetLogin } from '../ops/login';
+import { failed, succeeded } from '../outcome';
 import type { CertRecord } from './cert-record';
 import { deriveSoPin, deriveUserPin } from './device-pins';
 import {
@@ -27,9 +28,6 @@ const log = Logger.getLogger('DeviceToken');
 
 /** Names the lock of those who log in. It is always taken before the token's own. */
 const LOGIN_TURN = 'login';
-
-const succeeded = (): Result => ({ success: true, error: '' });
-const failed = (error: string): Result => ({ success: false, error });
 
 /**
  * The token on which the program keeps what belongs to this computer: its keys and certificates towards the web

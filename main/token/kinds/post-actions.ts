@@ -3,12 +3,13 @@ import { USER_HOME } from '../../core/context-utils';
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
 import { ShellExec } from '../../core/shell-exec';
+import { failed, succeeded } from '../outcome';
 
 const log = Logger.getLogger('HVLToken');
 
 /** Has the operating system look anew at what the software key store holds. */
 export async function postActions(): Promise<Result> {
-  const result = await synchronize().catch((error) => ({ success: false, error: Misc.getErrMsg(error) }));
+  const result = await synchronize().catch((error) => failed(Misc.getErrMsg(error)));
   log.info(`postActions():Execute post actions with result=${JSON.stringify(result)}`);
   return result;
 }
@@ -25,7 +26,7 @@ async function synchronize(): Promise<Result> {
     shell.runCmd([program, 'sync'], { lockName: 'hvltokenSync' }).catch((error) => {
       log.error(`postActions():Caught Exception = ${error}`);
     });
-    return { success: true, error: '' };
+    return succeeded();
   }
-  return { success: false, error: '' };
+  return failed('');
 }

@@ -10,6 +10,7 @@ import { Misc } from '../../core/misc';
 import { writeWholeFile } from '../../core/whole-file';
 import type { Slot } from '../../pkcs11/slot';
 import type { BaseToken } from '../base-token';
+import { failed, succeeded } from '../outcome';
 import { HWModule } from './hw-module';
 
 const ENVIRONMENT_FILE = 'env_config.json';
@@ -31,10 +32,10 @@ export class HVQREModule extends HWModule {
         writeWholeFile(destination, readFileSync(source));
         this.log.info(`CopyEnvConfFile():copied to ${destination}`);
       }
-      return { success: true, error: '' };
+      return succeeded();
     } catch (error) {
       this.log.error(`CopyEnvConfFile():${Misc.getErrMsg(error)}`);
-      return { success: false, error: Misc.getErrMsg(error) };
+      return failed(Misc.getErrMsg(error));
     }
   }
 

@@ -8,6 +8,7 @@ import type { Crypto } from '../../pkcs11/crypto';
 import type { Certificate } from '../../pki/certificate';
 import type { BaseToken } from '../base-token';
 import { certificateHooks } from '../certificate-hooks';
+import { failed } from '../outcome';
 import { requireLogin } from './locked-work';
 import type { KeyMap } from './match-keys';
 import { readCertificate } from './read-certificate';
@@ -21,9 +22,9 @@ const log = Logger.getLogger('BaseToken');
 export async function deleteCert(token: BaseToken, certId: string): Promise<Result> {
   const start = performance.now();
   const cert = token.certificates.get(certId);
-  if (!cert) return { success: false, error: t('error.cert-not-exist') };
+  if (!cert) return failed(t('error.cert-not-exist'));
   const { crypto } = token;
-  if (!crypto) return { success: false, error: 'Not Found Crypto' };
+  if (!crypto) return failed('Not Found Crypto');
 
   const result: Result = { success: false, error: '' };
   await token.withLock(async () => {

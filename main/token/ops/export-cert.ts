@@ -11,6 +11,7 @@ import { PKCS7 } from '../../pki/pkcs7';
 import { P12_ENC_ALGO_DEFAULT, PKCS12 } from '../../pki/pkcs12';
 import type { GlckItems } from '../../pki/recognise';
 import type { BaseToken } from '../base-token';
+import { runLocked } from './locked-work';
 import { readPrivateKey } from './read-private-key';
 
 const log = Logger.getLogger('BaseToken');
@@ -20,7 +21,7 @@ export type GlckWriter = (items: GlckItems, password: string, encAlgo: string) =
 
 let writeGlck: GlckWriter | undefined;
 
-/** The containers come later than the tokens, so their writer is handed in at start. */
+/** No part of the program writes these containers so far. Without a writer their export fails. */
 export function setGlckWriter(writer: GlckWriter): void {
   writeGlck = writer;
 }
@@ -37,26 +38,17 @@ export async function exportCert(
   importCA: string[] = [],
   encAlgo: string = P12_ENC_ALGO_DEFAULT,
 ): Promise<ExportResult> {
-  const start = performance.now();
   const shown = { format, passwd: Misc.toMaskedString(passwd), importCA, encAlgo };
   log.info(`exportCert():${JSON.stringify(shown)}`);
-  const result: ExportResult = { success: false, error: '', exported: '' };
-  await token.withLock(async () => {
-    try {
-      const der = Misc.base64ToUint8Array(removeHeader(datab64));
-      const cert = Certificate.convert(pkijs.Certificate.fromBER(der));
-      const certs = [Misc.arrayBufferToBase64(der), ...(await findCaCerts(token, importCA))];
-      result.exported = (await writeFile(token, format, cert, certs, passwd, encAlgo)) ?? '';
-      result.success = result.exported !== '';
-      if (!result.success) result.error = t('error.export-failed');
-    } catch (error) {
-      log.error(`exportCert():Caught Exception = ${error}`);
-      result.error = isRefusal(error) ? t('error.export-priv-key-non-exportable') : Misc.getErrMsg(error);
-    }
+  const { value: exported = '', error } = await runLocked(token, 'exportCert', async () => {
+    const der = Misc.base64ToUint8Array(removeHeader(datab64));
+    const cert = Certificate.convert(pkijs.Certificate.fromBER(der));
+    const certs = [Misc.arrayBufferToBase64(der), ...(await findCaCerts(token, importCA))];
+    const file = await writeFile(token, format, cert, certs, passwd, encAlgo);
+    if (!file) throw new Error(t('error.export-failed'));
+    return file;
   });
-  const elapsed = (performance.now() - start).toFixed(2);
-  log.info(`exportCert():error = ${JSON.stringify(result.error)}, elapsed = ${elapsed} (ms)`);
-  return result;
+  return { success: exported !== '', error, exported };
 }
 
 async function findCaCerts(token: BaseToken, serials: string[]): Promise<string[]> {
@@ -84,13 +76,13 @@ async function writeFile(
     case 'PKCS7':
       return PKCS7.generate(certs);
     case 'PKCS12':
-      return PKCS12.generate(await readPrivateKey(token, cert), passwd, certs, encAlgo);
+      return PKCS12.generate(await takePrivateKey(token, cert), passwd, certs, encAlgo);
     case 'GLCK': {
       if (cert.pqcParamSet) {
         log.error(`exportCert():GLCK export is not supported for PQC key type: ${cert.keyType}`);
         return undefined;
       }
-      const privateKey = await readPrivateKey(token, cert);
+      const privateKey = await takePrivateKey(token, cert);
       const [certificate, ...certificateChain] = certs;
       return writeGlck?.({ certificate, certificateChain, privateKey }, passwd, encAlgo);
     }
@@ -99,8 +91,15 @@ async function writeFile(
   }
 }
 
-/** The token answers so when it keeps the key to itself, or when the user said no. */
-function isRefusal(error: unknown): boolean {
-  const refusals: number[] = [CKR.ATTRIBUTE_SENSITIVE, CKR.FUNCTION_FAILED];
-  return error instanceof Pkcs11Error && refusals.includes(error.code);
+/** The token's answers when it keeps a key to itself, or when the user said no. */
+const REFUSALS: readonly number[] = [CKR.ATTRIBUTE_SENSITIVE, CKR.FUNCTION_FAILED];
+
+async function takePrivateKey(token: BaseToken, cert: Certificate): Promise<string> {
+  try {
+    return await readPrivateKey(token, cert);
+  } catch (error) {
+    if (!(error instanceof Pkcs11Error) || !REFUSALS.includes(error.code)) throw error;
+    log.error(`exportCert():${error}`);
+    throw new Error(t('error.export-priv-key-non-exportable'));
+  }
 }

@@ -5,13 +5,11 @@ import { Misc } from '../../core/misc';
 import { t } from '../../locales';
 import type { Crypto } from '../../pkcs11/crypto';
 import type { BaseToken } from '../base-token';
+import { failed, succeeded } from '../outcome';
 import { pinPad } from '../pin-pad';
 import { tokenHooks } from '../token-hooks';
 
 const log = Logger.getLogger('BaseToken');
-
-const succeeded = (): Result => ({ success: true, error: '' });
-const failed = (error: string): Result => ({ success: false, error });
 
 /** A new session in place of one that was closed under the token. */
 export async function open(token: BaseToken, rw: boolean): Promise<Result> {
@@ -160,6 +158,7 @@ function isLoggedInForGood(token: BaseToken): boolean {
   return token.loginUser !== UserType.UNKNOWN && token.loginSessionExpiration === 0;
 }
 
+/** Not written out: the compiler would still go by what was checked before the PIN window. */
 const isLoggedInAs = (token: BaseToken, userType: UserType) => token.loginUser === userType;
 
 /** The login or logout has happened, whatever becomes of the listing. */

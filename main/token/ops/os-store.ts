@@ -12,6 +12,7 @@ import { type CmdResponse, ShellExec } from '../../core/shell-exec';
 import type { Certificate } from '../../pki/certificate';
 import { isSelfSigned } from '../../pki/certificate-traits';
 import { removeHeader, toPem } from '../../pki/pem';
+import { failed, succeeded } from '../outcome';
 
 const log = Logger.getLogger('BaseToken');
 
@@ -19,7 +20,6 @@ const CERTUTIL_TIMEOUT_MS = 120_000;
 const POWERSHELL_TIMEOUT_MS = 30_000;
 
 const notThere = (): OsStoreEntry => ({ thumbPrint: '', providerName: '', subject: '', serialNo: '' });
-const failed = (error: string): Result => ({ success: false, error });
 
 /** The certificate as the user's personal store on Windows lists it. */
 export async function getOsStoreCert(cert: Certificate | undefined): Promise<OsStoreEntry> {
@@ -95,13 +95,13 @@ async function installFile(path: string, thumbprint: string, store: string): Pro
   }
   if (Number(answer) > 0) {
     log.info(`installCertWindowsStore():Already in ${store}, thumbprint = ${thumbprint}`);
-    return { success: true, error: '' };
+    return succeeded();
   }
   const installed = await runPowerShell(
     `Import-Certificate -FilePath ${quote(path)} -CertStoreLocation ${quote(store)}`,
   );
   if (!installed.success) return failed(`Failed to install certificate: ${installed.error}`);
-  return { success: true, error: '' };
+  return succeeded();
 }
 
 function runPowerShell(command: string): Promise<CmdResponse> {

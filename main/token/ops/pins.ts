@@ -5,7 +5,9 @@ import { Misc } from '../../core/misc';
 import { t } from '../../locales';
 import type { Crypto } from '../../pkcs11/crypto';
 import type { BaseToken } from '../base-token';
+import { failed } from '../outcome';
 import { tokenHooks } from '../token-hooks';
+import { runLocked } from './locked-work';
 import { forgetLogin } from './login';
 
 const log = Logger.getLogger('BaseToken');
@@ -31,26 +33,22 @@ export async function changePIN(
   const masked = [pin, newpin].map(Misc.toMaskedString);
   log.info(`changePIN():pin = ${masked[0]}, newpin = ${masked[1]}, userType = ${UserType[userType]}`);
   const { crypto } = token;
-  if (!crypto) return { success: false, error: 'Session is not found' };
+  if (!crypto) return failed('Session is not found');
   void crypto.session; // Throws for a container that was never opened.
-  return token.withLock(async () => {
-    try {
-      log.info(`changePIN():logged on as ${UserType[token.loginUser]}`);
-      if (token.loginUser !== userType) {
-        // The library changes the PIN of whoever is logged in.
-        if (token.loginUser !== UserType.UNKNOWN) await token.logout(token.loginUser);
-        const result = await token.login(userType, pin, true);
-        if (!result.success) return result;
-      }
-      crypto.session.setPin(pin, newpin);
-      await token.logout(userType);
-      tokenHooks.sendUpdate();
-      return { success: true, error: '' };
-    } catch (error) {
-      log.error(`changePIN():Caught Exception = ${error}`);
-      return { success: false, error: Misc.getErrMsg(error) };
+  const { value: success = false, error } = await runLocked(token, 'changePIN', async () => {
+    log.info(`changePIN():logged on as ${UserType[token.loginUser]}`);
+    if (token.loginUser !== userType) {
+      // The library changes the PIN of whoever is logged in.
+      if (token.loginUser !== UserType.UNKNOWN) await token.logout(token.loginUser);
+      const login = await token.login(userType, pin, true);
+      if (!login.success) throw new Error(login.error);
     }
+    crypto.session.setPin(pin, newpin);
+    await token.logout(userType);
+    tokenHooks.sendUpdate();
+    return true;
   });
+  return { success, error };
 }
 
 /** Destroys what is on the token. */
@@ -63,29 +61,21 @@ export async function initToken(
   const masked = [sopin, pin].map(Misc.toMaskedString);
   log.info(`initToken():sopin = ${masked[0]}, pin = ${masked[1]}, label = ${label}`);
   const { crypto } = token;
-  if (!crypto) return { success: false, error: 'Crypto is not set' };
+  if (!crypto) return failed('Crypto is not set');
   const lengthError =
     checkLength(token, sopin, 'error.invalid-adminpin-length') ??
     checkLength(token, pin, 'error.invalid-userpin-length');
-  if (lengthError) return { success: false, error: lengthError };
+  if (lengthError) return failed(lengthError);
 
-  const start = performance.now();
-  const result = await token.withLock(async () => {
-    try {
-      crypto.slot.closeAll();
-      forgetLogin(token);
-      crypto.slot.initToken(sopin, label);
-      crypto.open(true);
-      setUserPin(crypto, sopin, pin);
-      return { success: true, error: '' };
-    } catch (error) {
-      log.error(`initToken():Caught Exception = ${error}`);
-      return { success: false, error: Misc.getErrMsg(error) };
-    }
+  const { value: success = false, error } = await runLocked(token, 'initToken', async () => {
+    crypto.slot.closeAll();
+    forgetLogin(token);
+    crypto.slot.initToken(sopin, label);
+    crypto.open(true);
+    setUserPin(crypto, sopin, pin);
+    return true;
   });
-  const elapsed = (performance.now() - start).toFixed(2);
-  log.info(`initToken():result = ${JSON.stringify(result)}, elapsed = ${elapsed} (ms)`);
-  return result;
+  return { success, error };
 }
 
 function checkLength({ tokenInfo }: BaseToken, pin: string, textId: string): string | undefined {
