@@ -1,6 +1,5 @@
 import AsyncLock from 'async-lock';
 import type { IPCMessage } from '../../common/ipc-message';
-import type { DesktopWindow } from '../../platform/desktop/types';
 import { toLogText } from '../core/log-text';
 import { Logger } from '../core/logger';
 import { AppContext } from './app-context';
@@ -34,9 +33,6 @@ export class IPCClient {
   private static instance: IPCClient | undefined;
   readonly queue = new IPCQueue('main');
   private readonly requests = new Map<string, RequestClass>();
-  private readonly windows = new Map<WindowTarget, () => DesktopWindow | undefined>([
-    ['dashboard', () => AppContext.getInstance().dashboard],
-  ]);
 
   static getInstance(): IPCClient {
     IPCClient.instance ??= new IPCClient();
@@ -48,17 +44,15 @@ export class IPCClient {
     IPCClient.getInstance().requests.set(`${from} ${type}`, request);
   }
 
-  /** Sends to every open window, or to those among `targets`. Nothing is awaited from them. */
+  /** To the dashboard, the one window that takes such news, unless others are meant. */
   static async send(message: IPCMessage, targets?: readonly WindowTarget[]): Promise<void> {
-    const text = JSON.stringify(message);
-    for (const [target, getWindow] of IPCClient.getInstance().windows) {
-      const window = targets && !targets.includes(target) ? undefined : getWindow();
-      if (!window) continue;
-      log.debug(`IPC-SEND to ${target}:${toLogText(message)}`);
-      window.send('render', text);
-    }
+    const { dashboard } = AppContext.getInstance();
+    if (!dashboard || targets?.includes('dashboard') === false) return;
+    log.debug(`IPC-SEND to dashboard:${toLogText(message)}`);
+    dashboard.send('render', JSON.stringify(message));
   }
 
+  /** For requests that want no answer. The windows make none so far, and nobody reads the queue. */
   static async recv(message: unknown): Promise<void> {
     await IPCClient.getInstance().queue.enqueue(message);
   }
