@@ -12,8 +12,7 @@ import { ContextPath } from '../../../common/context-path';
 import { type NavItem, Navigation, type NavigationHistory } from '../../kit';
 import { AppContext } from '../app-context';
 import { useContextPath, windowHistory } from '../history';
-import { ADVANCED_PAGES, NAVI_I18N_MAP, type Pages, type Route } from '../routes';
-import { TOKEN_GROUP } from './breadcrumbs';
+import { ADVANCED_PAGES, NAVI_I18N_MAP, type Pages, type Route, TOKEN_GROUP } from '../routes';
 
 /** So many clicks on the application's icon bring up what only support needs. */
 const CLICKS_FOR_SUPPORT = 5;

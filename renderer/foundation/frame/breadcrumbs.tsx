@@ -1,9 +1,6 @@
 import { useTranslation } from 'react-i18next';
 import { useContextPath } from '../history';
-import { NAVI_I18N_MAP } from '../routes';
-
-/** Stands in a path for the navigation's entry of all tokens. */
-export const TOKEN_GROUP = 'token-parent';
+import { NAVI_I18N_MAP, TOKEN_GROUP } from '../routes';
 
 /** Where the main window is, in words. */
 export function Breadcrumbs() {

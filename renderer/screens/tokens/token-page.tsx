@@ -3,7 +3,7 @@ import { ContextPath } from '../../../common/context-path';
 import { AppContext } from '../../foundation/app-context';
 import { IPCContext, type IPCInvoke, useIPCMessage } from '../../foundation/ipc-context';
 import type { TokenDto } from '../../foundation/records/token-dto';
-import type { PageProps } from '../../foundation/routes';
+import { type PageProps, TOKEN_GROUP } from '../../foundation/routes';
 import { HKWSpinner } from '../../foundation/widgets';
 import type { DrawDialog, TokenDialogProps } from './dialog-props';
 import { type CertificateData, loadCertificateData } from './load-certificates';
@@ -28,8 +28,8 @@ export default function Certificates({ id }: PageProps) {
   const tokenId = useRef(id);
   const lastLoad = useRef<Promise<unknown>>(undefined);
   const load = useEffectEvent(async () => {
-    // The navigation's group of all tokens has a path of its own, which leaves the page where it is.
-    if (!id.includes('parent')) tokenId.current = id;
+    // A click on the navigation's entry of all tokens leaves the page where it is.
+    if (id !== TOKEN_GROUP) tokenId.current = id;
     const token = tokens.find((candidate) => candidate.id === tokenId.current);
     // What is shown stays, and what is being loaded still comes.
     if (!token) return;
