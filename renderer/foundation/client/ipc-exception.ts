@@ -15,4 +15,9 @@ export class IPCException extends Error {
     super(what, options);
     this.what = what;
   }
+
+  /** The main process refused the command. Otherwise its answer didn't come or couldn't be read. */
+  get isRefusal(): boolean {
+    return this.cause === undefined;
+  }
 }

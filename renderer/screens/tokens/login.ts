@@ -26,7 +26,7 @@ export const clickLoginToken: Click = traced(
       const message = t('token.login.msg.success', { validity: token.loginSessionValidity });
       pushToast({ type: 'Success', title, message });
     } catch (error) {
-      const isRefusal = error instanceof IPCException && !error.cause;
+      const isRefusal = error instanceof IPCException && error.isRefusal;
       const message = isRefusal ? error.what || t('token.login.msg.failed') : t('error.internal-err');
       pushToast({ type: 'Error', title, message });
     }

@@ -103,7 +103,7 @@ export function ImportCertModal({ token, onClose }: TokenDialogProps) {
       if (warning) pushToast({ type: 'Warning', title, message: `${message} ${warning}` });
       else pushToast({ type: 'Success', title, message });
     } catch (error) {
-      const isRefusal = error instanceof IPCException && !error.cause;
+      const isRefusal = error instanceof IPCException && error.isRefusal;
       const message = isRefusal
         ? error.what || t('import-cert.msg.failed')
         : t('import-cert.msg.error', { error: Misc.getErrMsg(error) });
