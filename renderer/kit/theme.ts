@@ -46,6 +46,8 @@ export const tokens = {
   },
   /** What lies above what: drop-downs and calendars open above dialogs, short messages above everything. */
   layer: { dialog: '1000', popup: '1050', toast: '1100' },
+  /** The greatest widths of forms and fields, by their size. */
+  width: { xxl: '600px', xl: '500px', l: '350px', m: '250px', s: '150px', xs: '75px' },
   height: { field: '35px', button: '40px', 'button-small': '30px' },
 } as const;
 

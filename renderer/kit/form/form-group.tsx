@@ -1,5 +1,4 @@
 import type { ReactNode } from 'react';
-import { classNames } from '../class-names';
 import type { FormSize } from '../types';
 import './form.css';
 
@@ -11,6 +10,11 @@ export interface FormGroupProps {
 
 export function FormGroup({ children, colWidth }: FormGroupProps) {
   return (
-    <div className={classNames('kit-form-group', colWidth && `kit-columns-${colWidth}`)}>{children}</div>
+    <div
+      className="kit-form-group"
+      style={colWidth && { gridAutoColumns: `minmax(0, var(--width-${colWidth}))` }}
+    >
+      {children}
+    </div>
   );
 }
