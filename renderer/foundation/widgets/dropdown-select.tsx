@@ -65,6 +65,7 @@ export function DropdownSelect<Value>({
       >
         <button
           type="button"
+          className="kit-list-button"
           id={id}
           disabled={selectDisabled}
           aria-haspopup="menu"
@@ -75,7 +76,7 @@ export function DropdownSelect<Value>({
           onMouseLeave={() => setTipOpen(false)}
         >
           <Tooltip title={text} open={isTipOpen}>
-            <span className="dropdown-select-text">{text}</span>
+            <span>{text}</span>
           </Tooltip>
           <Icon icon={faChevronDown} />
         </button>

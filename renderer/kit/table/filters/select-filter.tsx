@@ -149,7 +149,7 @@ export function SelectFilter(props: SelectFilterProps) {
           <span className="kit-anchored">
             <button
               type="button"
-              className="kit-select-filter"
+              className="kit-list-button kit-select-filter"
               aria-describedby={label ? labelId : undefined}
               aria-expanded={isListOpen}
               onClick={() => (isListOpen ? closeList() : setListOpen(true))}
