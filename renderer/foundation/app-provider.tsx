@@ -15,7 +15,7 @@ import { type FailedLink, OpenLinkFailed } from './open-link-failed';
 import type { TokenDto } from './records/token-dto';
 import { ToastContext } from './toast-context';
 import { useMainProcessNews } from './use-main-process-news';
-import './app-frame.css';
+import './window.css';
 
 export interface AppProviderProps {
   /** Leaves tokens and users out. */

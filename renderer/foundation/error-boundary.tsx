@@ -1,5 +1,6 @@
 import { Component, type ReactNode } from 'react';
 import { Misc } from './misc';
+import './window.css';
 
 interface State {
   error?: unknown;

@@ -2,6 +2,7 @@ import { useTranslation } from 'react-i18next';
 import { CopyToClipboard, PageLevelBanner } from '../kit';
 import { Trans } from './trans';
 import { HKWModal } from './widgets/hkw-modal';
+import './window.css';
 
 export interface FailedLink {
   url: string;

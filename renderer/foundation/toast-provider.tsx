@@ -2,7 +2,7 @@ import { type ReactNode, useCallback, useEffect, useMemo, useState } from 'react
 import { PageLevelBanner, type PageLevelBannerType } from '../kit';
 import { Misc } from './misc';
 import { type Toast, ToastContext, type ToastType } from './toast-context';
-import './toast.css';
+import './window.css';
 
 const DEFAULT_DELAY_MS = 10_000;
 
