@@ -23,21 +23,22 @@ const log = Logger.getLogger('CSRGenerator');
 /** The mechanism that signs a request, and verifies it. */
 export function requestMechanism(signAlgo: string): MechanismType {
   const mechanism = getSignMechanismByName(signAlgo);
-  const isPreHash = signAlgo.toUpperCase().startsWith('HASH-');
   switch (getSignatureAlgoType(mechanism)) {
     case 'RSAPSS':
       return RSAPSS.generateParam(signAlgo, 'RSASSA-PSS') ?? refuse('RSASSA-PSS');
-    case 'ML-DSA': {
-      const build = isPreHash ? MLDSA.generateHashParam : MLDSA.generateParam;
-      return build(signAlgo, isPreHash ? 'HASH-ML-DSA' : 'ML-DSA') ?? refuse('ML-DSA');
-    }
-    case 'SLH-DSA': {
-      const build = isPreHash ? SLHDSA.generateHashParam : SLHDSA.generateParam;
-      return build(signAlgo, isPreHash ? 'HASH-SLH-DSA' : 'SLH-DSA') ?? refuse('SLH-DSA');
-    }
+    case 'ML-DSA':
+      return pqcMechanism(MLDSA, 'ML-DSA', signAlgo) ?? refuse('ML-DSA');
+    case 'SLH-DSA':
+      return pqcMechanism(SLHDSA, 'SLH-DSA', signAlgo) ?? refuse('SLH-DSA');
     default:
       return mechanism;
   }
+}
+
+function pqcMechanism(builder: typeof MLDSA | typeof SLHDSA, family: string, signAlgo: string) {
+  return signAlgo.toUpperCase().startsWith('HASH-')
+    ? builder.generateHashParam(signAlgo, `HASH-${family}`)
+    : builder.generateParam(signAlgo, family);
 }
 
 function refuse(scheme: string): never {
