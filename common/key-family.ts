@@ -1,5 +1,5 @@
 import { AsymmetricKeyAlgorithms } from './algorithm-oids';
-import { KeyTypeStr } from './enums';
+import { KeyStoreIds, KeyTypeStr, PolicyKSType } from './enums';
 import { PQCAlgorithms } from './pqc-algorithms';
 
 /** What these functions read of a certificate profile. */
@@ -63,12 +63,15 @@ export function isPQCProfile(profile: ProfileAlgorithms | null | undefined): boo
   return /(ML|SLH)[-_]DSA/.test(signature);
 }
 
+/** The key store of macOS, as the web service and as this program name it. */
+const MAC_STORE: readonly string[] = [PolicyKSType.OSKS, KeyStoreIds.MACOS];
+
 /** The key store of macOS holds no post-quantum keys, so a profile bound to it alone can't be served there. */
 export function isCertIssuanceSupported(
   isMac: boolean,
   profile?: ProfileAlgorithms | null,
   keyStores?: readonly string[] | null,
 ): boolean {
-  const onlyMacStore = keyStores?.length === 1 && (keyStores[0] === 'OSKS' || keyStores[0] === 'MACOS');
+  const onlyMacStore = keyStores?.length === 1 && MAC_STORE.includes(keyStores[0]!);
   return !(profile && isMac && onlyMacStore && isPQCProfile(profile));
 }
