@@ -12,10 +12,7 @@ import {
   getSignMechanismByName,
 } from './signature-algorithms';
 
-/**
- * The helpers of this folder under one name, for the other subsystems. Files of this folder import the
- * functions themselves.
- */
+/** The helpers of this folder under one name. Who needs a few of them imports the functions themselves. */
 export class PKIUtils {
   static readonly decodePEM = decodePEM;
   static readonly removeHeader = removeHeader;

@@ -1,14 +1,12 @@
 import { createPrivateKey, generateKeyPairSync } from 'node:crypto';
 import { describe, expect, it } from 'vitest';
 import { checkedPublicKey } from '../../../testbed/openssl-key';
+import { fromHex as bytes, toHex as hex } from './der';
 import { ECCurve } from './ec-curve';
 import { ECPrivateKey, ECPublicKey } from './ec-keys';
 import { ECPoint } from './ec-point';
 import { ECSignature } from './ec-signature';
 import { Key } from './key';
-
-const hex = (bytes: Uint8Array) => Buffer.from(bytes).toString('hex');
-const bytes = (text: string) => new Uint8Array(Buffer.from(text, 'hex'));
 
 const CURVES = [
   { name: 'P-256', params: '06082a8648ce3d030107', size: 256 },
