@@ -1,6 +1,6 @@
-import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import { exampleConfiguration, exampleTokens } from '../../testbed/example-state';
-import { openScriptedWindow, type ScriptedWindow } from '../../testbed/scripted-bridge';
+import { openScriptedWindow, type ScriptedWindow, soon } from '../../testbed/scripted-bridge';
 import type { AppContextValue } from './app-context';
 import type { Toast } from './toast-context';
 
@@ -33,10 +33,7 @@ beforeEach(() => {
 const textOf = (selector: string) =>
   window.page.evaluate((found) => document.querySelector(found)?.textContent, selector);
 const asked = () => window.requests.map(({ name }) => name);
-/** Waits until the element has the text; undefined waits until there is no such element. */
-const expectText = (selector: string, text: string | undefined) =>
-  vi.waitFor(async () => expect(await textOf(selector)).toBe(text), { timeout: 5000, interval: 20 });
-const toast = (text: string | undefined) => expectText('.toast', text);
+const expectToast = (...texts: string[]) => window.expectTexts('.toast', ...texts);
 const closeToast = () => window.page.click('.toast button');
 
 describe('a window', () => {
@@ -54,7 +51,7 @@ describe('a window', () => {
   ])('opened with $path shows "$heading" and loads what that needs', async ({ path, heading, loads }) => {
     await open(path);
     expect(await textOf('h1')).toBe(heading);
-    await vi.waitFor(() => expect(asked()).toEqual(loads));
+    await soon(() => expect(asked()).toEqual(loads));
   });
 
   it('reports its first load also when nothing could be loaded, and says why', async () => {
@@ -66,10 +63,10 @@ describe('a window', () => {
     await open();
     expect(asked()).toContain('Window FinishLoad');
     for (const name of ['Config Get', 'token', 'userInfo']) {
-      await toast(`no ${name}`);
+      await expectToast(`no ${name}`);
       await closeToast();
     }
-    await toast(undefined);
+    await expectToast();
   });
 
   it('shows an error page for a failure that nobody handles', async () => {
@@ -77,7 +74,7 @@ describe('a window', () => {
     expect(await textOf('main')).toContain('This page is broken');
     await open();
     await window.page.evaluate(() => void failUnnoticed());
-    await expectText('h1', 'Something went wrong');
+    await window.expectTexts('h1', 'Something went wrong');
     expect(await textOf('main')).toContain('Nobody caught this');
   });
 
@@ -85,13 +82,13 @@ describe('a window', () => {
     await open();
     await window.page.evaluate(() => app.navi('token-parent'));
     await window.page.evaluate(() => app.navi('/tokens/etoken/ETOKEN-0'));
-    await expectText('h1', 'token etoken ETOKEN-0');
+    await window.expectTexts('h1', 'token etoken ETOKEN-0');
     // Beside a token's page, the entry of all tokens stands in the place of the token's id.
     await window.page.evaluate(() => app.navi('token-parent'));
-    await expectText('h1', 'token etoken token-parent');
+    await window.expectTexts('h1', 'token etoken token-parent');
     await window.page.goBack();
     await window.page.goBack();
-    await expectText('h1', 'dashboard');
+    await window.expectTexts('h1', 'dashboard');
   });
 });
 
@@ -100,7 +97,7 @@ it('offers no page that it lacks, and leaves the path of one', async () => {
   config.setting.diagnosis = true;
   window.answers['Config Get'] = { data: config };
   await open('/sign-in');
-  await expectText('h1', 'dashboard');
+  await window.expectTexts('h1', 'dashboard');
   await window.expectTexts('.kit-nav-link', 'Dashboard', 'Tokens');
   await window.page.click('.app-header [aria-label=Menu]');
   await window.page.waitForSelector('.header-menu [role=menuitem]');
@@ -113,10 +110,10 @@ describe('messages of the main process', () => {
   it('all arrive, in order, when several come at once', async () => {
     const tnc = { type: 'Tnc', event: 'AcceptDecline', tncAccepted: true };
     await window.tell('TncManager', tnc, tnc, tnc);
-    await expectText('#heard', 'TncManager, TncManager, TncManager');
+    await window.expectTexts('#heard', 'TncManager, TncManager, TncManager');
     // A page that opens later must not take the last one for news.
     await window.page.evaluate(() => app.navi('/tokens/etoken/ETOKEN-0'));
-    await expectText('h1', 'token etoken ETOKEN-0');
+    await window.expectTexts('h1', 'token etoken ETOKEN-0');
     expect(await textOf('#heard')).toBe('');
   });
 
@@ -128,8 +125,8 @@ describe('messages of the main process', () => {
       { tokenLabel: 'Red card', event: 'inserted' },
     ];
     await window.tell('TokenManager', { type: 'Token', event: 'RemovableTokens', tokens });
-    await toast('NotificationWork card has been removed. Red card has been inserted. ');
-    await expectText('#tokens', 'Halvern Vaultline');
+    await expectToast('NotificationWork card has been removed. Red card has been inserted.');
+    await window.expectTexts('#tokens', 'Halvern Vaultline');
   });
 
   it('leave the newest tokens in place when an earlier load is answered last', async () => {
@@ -140,10 +137,10 @@ describe('messages of the main process', () => {
     window.answers.token = () => first;
     const update = { type: 'Token', event: 'Update', tokens: [] };
     await window.tell('TokenManager', update);
-    await vi.waitFor(() => expect(asked().filter((name) => name === 'token')).toHaveLength(2));
+    await soon(() => expect(window.asked('token')).toHaveLength(2));
     window.answers.token = { tokens: exampleTokens.slice(1, 2) };
     await window.tell('TokenManager', update);
-    await expectText('#tokens', 'My Computer');
+    await window.expectTexts('#tokens', 'My Computer');
     answerFirst({ tokens: exampleTokens });
     await new Promise((resolve) => setTimeout(resolve, 100));
     expect(await textOf('#tokens')).toBe('My Computer');
@@ -152,15 +149,15 @@ describe('messages of the main process', () => {
   it('switch the language; texts that it lacks stay English', async () => {
     expect(await textOf('#texts')).toBe('Close, Unlock credentials');
     await window.tell('Menu', { type: 'I18n', event: 'Update', langCode: 'nl' });
-    await expectText('#texts', 'Sluiten, Unlock credentials');
+    await window.expectTexts('#texts', 'Sluiten, Unlock credentials');
     expect(await window.page.$eval('html', ({ lang }) => lang)).toBe('nl');
   });
 
   it('switch the busy overlay', async () => {
     await window.push('recvoverlay', '{"parameter":{"overlay":true}}');
-    await expectText('.app-overlay', '');
+    await window.expectTexts('.app-overlay', '');
     await window.push('recvoverlay', '{"parameter":{"overlay":false}}');
-    await expectText('.app-overlay', undefined);
+    await window.expectTexts('.app-overlay');
   });
 
   it.each([
@@ -171,9 +168,9 @@ describe('messages of the main process', () => {
   ])('about a sign-in end in "$text"', async ({ result, text }) => {
     await window.page.evaluate(() => app.navi('/tokens/etoken/ETOKEN-0'));
     await window.push('recv-sso', result);
-    await toast(text);
-    await expectText('h1', result.success ? 'dashboard' : 'token etoken ETOKEN-0');
-    expect(asked().filter((name) => name === 'userInfo')).toHaveLength(result.success ? 2 : 1);
+    await expectToast(text);
+    await window.expectTexts('h1', result.success ? 'dashboard' : 'token etoken ETOKEN-0');
+    expect(window.asked('userInfo')).toHaveLength(result.success ? 2 : 1);
   });
 
   it('offer an address that the browser could not open, until the sign-in has ended', async () => {
@@ -182,7 +179,7 @@ describe('messages of the main process', () => {
     await window.page.waitForSelector('.open-link-failed');
     expect(await textOf('.open-link-failed')).toMatch(/error: "no browser".*https:\/\/login\.example\//);
     await window.tell('AuthManager', { type: 'OpenLink', event: 'Finish' });
-    await expectText('.open-link-failed', undefined);
+    await window.expectTexts('.open-link-failed');
   });
 });
 
@@ -195,13 +192,13 @@ describe('the state of the window', () => {
       pushToast({ title: 'Second', message: new Error('with words'), delay: 0 });
       pushToast({ message: 'third', delay: 300 });
     });
-    await toast('first');
-    await toast('Secondwith words');
+    await expectToast('first');
+    await expectToast('Secondwith words');
     await new Promise((resolve) => setTimeout(resolve, 400));
     expect(await textOf('.toast')).toBe('Secondwith words');
     await closeToast();
-    await toast('third');
-    await toast(undefined);
+    await expectToast('third');
+    await expectToast();
   });
 
   it('keeps a new configuration only when the main process took it', async () => {
@@ -213,7 +210,7 @@ describe('the state of the window', () => {
       }, locale);
     const held = () => window.page.evaluate(() => app.config?.setting.locale);
     expect(await save('de')).toEqual({ success: true, error: '' });
-    await vi.waitFor(async () => expect(await held()).toBe('de'));
+    await soon(async () => expect(await held()).toBe('de'));
     window.answers['Config Update'] = { success: false, error: 'Cannot update' };
     expect(await save('fr')).toEqual({ success: false, error: 'Cannot update' });
     expect(await held()).toBe('de');
@@ -231,7 +228,7 @@ describe('the state of the window', () => {
     await window.page.waitForSelector('.open-link-failed');
     expect(await textOf('.open-link-failed')).not.toContain('no browser');
     await window.page.keyboard.press('Escape');
-    await expectText('.open-link-failed', undefined);
+    await window.expectTexts('.open-link-failed');
   });
 
   it('saves the instruction that was asked for, but only data', async () => {
@@ -258,7 +255,7 @@ describe('the state of the window', () => {
       return names;
     });
     expect(saved).toEqual(['first.txt', 'second.txt']);
-    await toast('Instruction not found');
+    await expectToast('Instruction not found');
   });
 
   it('fills values into a text with markup as they are', async () => {
@@ -275,7 +272,7 @@ it('never writes the proxy password to the console', async () => {
   window.answers['Config Get'] = { data: config };
   await open();
   await window.tell('ConfigManager', { type: 'Config', event: 'Update', config });
-  await expectText('#heard', 'ConfigManager');
+  await window.expectTexts('#heard', 'ConfigManager');
   expect(await textOf('#tokens')).toBe(ALL_TOKENS);
   expect(lines.join()).not.toContain('4711');
 });

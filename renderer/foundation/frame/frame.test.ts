@@ -33,8 +33,7 @@ beforeEach(() => {
 
 const path = () => page.evaluate(() => location.pathname);
 const expectPath = (expected: string) => soon(async () => expect(await path()).toBe(expected));
-const expectToast = (text: string) =>
-  soon(async () => expect(await window.textsOf('.toast')).toEqual([text]));
+const expectToast = (text: string) => window.expectTexts('.toast', text);
 
 describe('the navigation', () => {
   const entries = () => window.textsOf('.kit-nav-link');
@@ -122,7 +121,7 @@ describe('the user menu', () => {
     await expectPath('/sign-in');
     expect(await window.textsOf('.kit-nav-link')).toEqual(['Dashboard', 'Tokens', 'Sign in']);
     await page.click('.kit-nav ::-p-text(Dashboard)');
-    await soon(async () => expect(await window.textsOf('.kit-nav-link')).toEqual(['Dashboard', 'Tokens']));
+    await window.expectTexts('.kit-nav-link', 'Dashboard', 'Tokens');
   });
 
   it('switches the advanced mode and nothing else', async () => {

@@ -27,6 +27,7 @@ export function UserMenu({ pages }: { pages: Pages }) {
   const { pushToast } = useContext(ToastContext);
   const { config, userInfos, updateConfig, loadContexts, navi } = useContext(AppContext);
   const [isSigningOut, setSigningOut] = useState(false);
+  const isSignedIn = userInfos.length > 0;
   const userId = userInfos[0]?.id ?? '';
   const isAdvanced = config?.setting.diagnosis;
   const canSignIn =
@@ -92,28 +93,26 @@ export function UserMenu({ pages }: { pages: Pages }) {
   );
   const items: MenuProps['items'] = [
     ...users,
-    ...(userInfos.length > 0 ? [{ key: 'line', type: 'divider' as const }] : []),
-    ...(userInfos.length === 0 && canSignIn
-      ? [{ key: 'sign-in', label: t('header.sign-in'), onClick: () => navi(ContextPath.SIGN_IN) }]
-      : []),
-    ...(userInfos.length > 0 ? [{ key: 'sync', label: syncLabel, onClick: () => void syncUser() }] : []),
-    ...(userInfos.some(canSignOut)
-      ? [{ key: 'sign-out', label: t('header.sign-out'), onClick: () => setSigningOut(true) }]
-      : []),
-    ...(config && hasAdvancedPages
-      ? [
-          {
-            key: 'advanced',
-            label: t(isAdvanced ? 'header.disable-advanced' : 'header.enable-advanced'),
-            onClick: () => void switchAdvanced(),
-          },
-        ]
-      : []),
+    isSignedIn ? { key: 'line', type: 'divider' } : null,
+    !isSignedIn && canSignIn
+      ? { key: 'sign-in', label: t('header.sign-in'), onClick: () => navi(ContextPath.SIGN_IN) }
+      : null,
+    isSignedIn ? { key: 'sync', label: syncLabel, onClick: () => void syncUser() } : null,
+    userInfos.some(canSignOut)
+      ? { key: 'sign-out', label: t('header.sign-out'), onClick: () => setSigningOut(true) }
+      : null,
+    config && hasAdvancedPages
+      ? {
+          key: 'advanced',
+          label: t(isAdvanced ? 'header.disable-advanced' : 'header.enable-advanced'),
+          onClick: () => void switchAdvanced(),
+        }
+      : null,
     { key: 'close', label: t('header.close'), onClick: () => window.close() },
   ];
   return (
     <>
-      <HeaderMenu title={t('header.menu')} icon={userInfos.length > 0 ? faUser : faBars} items={items} />
+      <HeaderMenu title={t('header.menu')} icon={isSignedIn ? faUser : faBars} items={items} />
       <HKWModal
         show={isSigningOut}
         title={t('header.sign-out-modal.title')}

@@ -18,8 +18,7 @@ async function open(query: Record<string, string>): Promise<void> {
   await page.waitForSelector('.pin-pad');
   window.requests.length = 0;
 }
-const expectStatus = (...texts: string[]) =>
-  soon(async () => expect(await window.textsOf('.input-status')).toEqual(texts));
+const expectStatus = (...texts: string[]) => window.expectTexts('.input-status', ...texts);
 const field = () =>
   page.$eval('#pin', (element) => {
     const { value, disabled } = element as HTMLInputElement;

@@ -3,13 +3,6 @@ import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import { exampleConfiguration } from '../../../testbed/example-state';
 import { openScriptedWindow, type ScriptedWindow, soon } from '../../../testbed/scripted-bridge';
 
-declare global {
-  interface Window {
-    finish(result: unknown): void;
-    closings: number;
-  }
-}
-
 let window: ScriptedWindow;
 let page: ScriptedWindow['page'];
 
@@ -28,7 +21,7 @@ const textOf = (selector: string) =>
 const focused = () =>
   page.evaluate(() => document.activeElement?.id || document.activeElement?.textContent?.trim());
 const expectFocus = (name: string) => soon(async () => expect(await focused()).toBe(name));
-const expectToast = (text: string) => soon(async () => expect(await textOf('.toast')).toBe(text));
+const expectToast = (text: string) => window.expectTexts('.toast', text);
 const closings = () => page.evaluate(() => globalThis.window.closings);
 const finish = (result: boolean | string) =>
   page.evaluate((end) => globalThis.window.finish(typeof end === 'string' ? new Error(end) : end), result);

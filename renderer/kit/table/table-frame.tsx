@@ -1,5 +1,7 @@
 import {
   type ComponentType,
+  type CSSProperties,
+  type MouseEvent,
   type ReactNode,
   type RefObject,
   useEffectEvent,
@@ -59,7 +61,7 @@ export interface TableFrameProps<Row extends object = object> extends VisibleCol
   loading?: boolean;
   paginationType?: PaginationType;
   TableColumnToggleListComponent?: ComponentType<ColumnListProps>;
-  onItemsCounterFetch?(event: React.MouseEvent): void;
+  onItemsCounterFetch?(event: MouseEvent): void;
   pinFirstCol?: boolean;
   defaultCellWidth?: CellWidth;
   isAutoCellWidth?: boolean;
@@ -197,7 +199,7 @@ export function TableFrame<Row extends object>(props: TableFrameProps<Row> & Fra
                   pinFirstCol && 'kit-table-pinning',
                   props.className,
                 )}
-                style={{ '--kit-table-width': leastRowWidth(styles) } as React.CSSProperties}
+                style={{ '--kit-table-width': leastRowWidth(styles) } as CSSProperties}
                 onScroll={onScroll}
               >
                 <TableHeader

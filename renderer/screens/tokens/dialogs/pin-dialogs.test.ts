@@ -40,7 +40,7 @@ const submit = () => page.click('.hkw-modal-footer [type=submit]');
 const textOf = (selector: string) =>
   page.evaluate((found) => document.querySelector(found)?.textContent, selector);
 const pinIn = (id: string) => page.$eval(`#${id}`, (field) => (field as HTMLInputElement).value);
-const expectToast = (text: string) => soon(async () => expect(await textOf('.toast')).toBe(text));
+const expectToast = (text: string) => window.expectTexts('.toast', text);
 const expectClosed = () =>
   soon(async () => {
     expect(await page.$('.hkw-modal')).toBeNull();
