@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
+import { mkdtempSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { KeyStoreSetting } from '../common/configuration';
@@ -12,9 +12,10 @@ import type { BaseToken } from '../main/token/base-token';
 import { setPinPad } from '../main/token/pin-pad';
 import { TokenFactory } from '../main/token/token-factory';
 import { CKF } from '../platform/cryptoki/constants';
-import { loadCryptoki } from '../platform/cryptoki/load';
 import { Session } from '../platform/cryptoki/session';
 import type { Cryptoki, Handle } from '../platform/cryptoki/types';
+
+export { softHsm } from './soft-hsm';
 
 export const SO_PIN = 'officer-1234';
 export const PIN = 'user-1234';
@@ -25,16 +26,6 @@ Slot.setTokenFactory(TokenFactory.create);
 export function softwareLibrary(settings: Partial<Settings> = {}): Cryptoki {
   const folder = mkdtempSync(join(homedir(), 'tokens-'));
   return createCryptoki('hvswkeystore.dylib', () => ({ folder, ...settings }));
-}
-
-/** One set of tokens for the whole test file. */
-export function softHsm(): Cryptoki {
-  const tokens = join(homedir(), 'softhsm');
-  mkdirSync(tokens, { recursive: true });
-  const configuration = join(homedir(), 'softhsm2.conf');
-  writeFileSync(configuration, `directories.tokendir = ${tokens}\nlog.level = ERROR\n`);
-  process.env.SOFTHSM2_CONF = configuration;
-  return loadCryptoki('/usr/lib/softhsm/libsofthsm2.so');
 }
 
 export function openModule(lib: Cryptoki, entry: Partial<KeyStoreSetting> = {}): Module {

@@ -1,21 +1,19 @@
 import { createHash, generateKeyPairSync } from 'node:crypto';
-import { homedir } from 'node:os';
-import { join } from 'node:path';
 import * as pkijs from 'pkijs';
 import { beforeAll, expect, it } from 'vitest';
-import { createCryptoki } from '../../companions/hvswkeystore';
 import { engine, issue } from '../../testbed/certificates';
+import { makeToken, PIN } from '../../testbed/tokens';
 import { csr2pem, toPem } from '../pki/pem';
-import { generateEc, makeToken, openContainer, PIN } from './container.fixture';
 import type { Crypto } from './crypto';
 import { CryptoKey } from './crypto-key';
+import { generateEc } from './keys.fixture';
 import { X509CertificateRequest } from './x509-certificate-request';
 
 const ECDSA = { name: 'ECDSA', namedCurve: 'P-256', token: true };
 let container: Crypto;
 
-beforeAll(() => {
-  container = openContainer(makeToken(createCryptoki(join(homedir(), 'some.so'))));
+beforeAll(async () => {
+  container = (await makeToken()).crypto!;
   container.login(PIN);
 });
 

@@ -1,26 +1,12 @@
 import { createPublicKey, verify } from 'node:crypto';
-import { mkdirSync, writeFileSync } from 'node:fs';
-import { homedir } from 'node:os';
-import { join } from 'node:path';
 import { beforeAll, describe, expect, it, vi } from 'vitest';
-import { createCryptoki } from '../../companions/hvswkeystore';
 import { CKC, CKF, ObjectClass } from '../../platform/cryptoki/constants';
-import { loadCryptoki } from '../../platform/cryptoki/load';
-import type { Cryptoki, Handle } from '../../platform/cryptoki/types';
+import type { Handle } from '../../platform/cryptoki/types';
 import { issue, toDer } from '../../testbed/certificates';
-import { generateEc, generateRsa, makeToken, openContainer, PIN } from './container.fixture';
+import { initializeToken, loadToken, openModule, PIN, softHsm, softwareLibrary } from '../../testbed/tokens';
 import type { Crypto } from './crypto';
+import { generateEc, generateRsa } from './keys.fixture';
 import { REQUEST_LABEL } from './x509-certificate-request';
-
-function loadSoftHsm(): Cryptoki {
-  const tokens = join(homedir(), 'softhsm');
-  mkdirSync(tokens, { recursive: true });
-  process.env.SOFTHSM2_CONF = join(homedir(), 'softhsm2.conf');
-  writeFileSync(process.env.SOFTHSM2_CONF, `directories.tokendir = ${tokens}\nlog.level = ERROR\n`);
-  return loadCryptoki('/usr/lib/softhsm/libsofthsm2.so');
-}
-
-const loadKeyStore = () => createCryptoki(join(homedir(), 'hvswkeystore.dylib'));
 
 /** Libraries choose the handles. */
 const withoutHandle = (id: string) => id.replace(/-.*-/, ' ');
@@ -28,13 +14,14 @@ const withoutHandle = (id: string) => id.replace(/-.*-/, ' ');
 const DATA = Buffer.from('to be signed');
 
 describe.each([
-  { name: 'the software key store', load: loadKeyStore },
-  { name: 'SoftHSM', load: loadSoftHsm },
+  { name: 'the software key store', load: softwareLibrary },
+  { name: 'SoftHSM', load: softHsm },
 ])('a container on $name', ({ name, load }) => {
   let container: Crypto;
 
-  beforeAll(() => {
-    container = openContainer(makeToken(load()));
+  beforeAll(async () => {
+    const module = openModule(load());
+    container = (await loadToken(module, initializeToken(module, 'Keys'))).crypto!;
     container.login(PIN);
     generateRsa(container, '0a');
     generateEc(container, '0b');

@@ -1,20 +1,17 @@
-import { homedir } from 'node:os';
-import { join } from 'node:path';
 import { beforeAll, expect, it } from 'vitest';
-import { createCryptoki } from '../../companions/hvswkeystore';
 import { KeyType, ObjectClass } from '../../platform/cryptoki/constants';
+import { makeToken, PIN, softwareLibrary } from '../../testbed/tokens';
 import { alwaysAuthenticate } from './always-authenticate';
-import { generateEc, generateRsa, makeToken, openContainer, PIN } from './container.fixture';
 import type { Crypto } from './crypto';
 import { CryptoKey } from './crypto-key';
 import { createCryptoKey, RsaCryptoKey } from './key-kinds';
+import { generateEc, generateRsa } from './keys.fixture';
 
 const DATA = Buffer.from('to be signed');
 let container: Crypto;
 
-beforeAll(() => {
-  const settings = { folder: join(homedir(), 'tokens'), alwaysAuthenticate: ['02'] };
-  container = openContainer(makeToken(createCryptoki('some.so', () => settings)));
+beforeAll(async () => {
+  container = (await makeToken(softwareLibrary({ alwaysAuthenticate: ['02'] }))).crypto!;
   container.login(PIN);
 });
 

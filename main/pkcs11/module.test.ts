@@ -1,9 +1,6 @@
-import { homedir } from 'node:os';
-import { join } from 'node:path';
 import { expect, it } from 'vitest';
-import { createCryptoki } from '../../companions/hvswkeystore';
+import { loadToken, openModule, softwareLibrary } from '../../testbed/tokens';
 import { KeyStore } from '../core/key-store';
-import { installPlainTokens, openContainer } from './container.fixture';
 import { Module } from './module';
 import { Slot } from './slot';
 
@@ -14,16 +11,10 @@ function loadDevice() {
     manufacturer: 'Maker',
     present: description !== 'Empty',
   }));
-  const folder = join(homedir(), 'device');
-  return createCryptoki('device.so', () => ({ folder, slots, removable: true, loginRequired: false }));
+  return softwareLibrary({ slots, removable: true, loginRequired: false });
 }
 
-function initialize(): Module {
-  installPlainTokens();
-  const module = new Module(loadDevice(), new KeyStore());
-  module.initialize();
-  return module;
-}
+const openContainer = async (module: Module, index = 0) => (await loadToken(module, index)).crypto!;
 
 it('shares a library that another module has initialised', () => {
   const lib = loadDevice();
@@ -37,8 +28,8 @@ it('shares a library that another module has initialised', () => {
   expect(() => first.getSlots()).toThrow('CKR_CRYPTOKI_NOT_INITIALIZED');
 });
 
-it('finds slots by their place among those with a token, or among all', () => {
-  const module = initialize();
+it('finds slots by their place among those with a token, or among all', async () => {
+  const module = openModule(loadDevice());
   expect([module.getSlots().length, module.getSlots(true).length, module.getSlots(false).length]).toEqual([
     2, 2, 3,
   ]);
@@ -46,25 +37,25 @@ it('finds slots by their place among those with a token, or among all', () => {
   expect(module.getSlots(1, false).slotDescription).toBe('Left');
   expect(() => module.getSlots(2)).toThrow(RangeError);
 
-  const container = openContainer(module, 1);
+  const container = await openContainer(module, 1);
   expect(container.info).toMatchObject({
     slot: 1,
     reader: 'Right',
     isRemovable: true,
   });
-  expect(container.info?.id).not.toBe(openContainer(module, 0).info?.id);
+  expect(container.info?.id).not.toBe((await openContainer(module, 0)).info?.id);
 });
 
-it('asks for no PIN where the token needs none', () => {
-  const container = openContainer(initialize());
+it('asks for no PIN where the token needs none', async () => {
+  const container = await openContainer(openModule(loadDevice()));
   container.login('not the PIN');
   container.contexSpecificLogin('not the PIN');
   container.logout();
   expect(container.isLoggedIn).toBe(false);
 });
 
-it('fills 65536 random bytes at most', () => {
-  const container = openContainer(initialize());
+it('fills 65536 random bytes at most', async () => {
+  const container = await openContainer(openModule(loadDevice()));
   const view = container.getRandomValues(new Uint32Array(65536 / 4));
   expect(view.filter((number) => number === 0).length).toBeLessThan(10);
   expect(() => container.getRandomValues(new Uint8Array(65537))).toThrow('byte length (65537) exceeds');
@@ -72,21 +63,23 @@ it('fills 65536 random bytes at most', () => {
 });
 
 it('computes SHAKE digests of the length that the caller asks for', async () => {
-  const { subtle } = openContainer(initialize());
+  const { subtle } = await openContainer(openModule(loadDevice()));
   const shake = await subtle.digest({ name: 'SHAKE128', length: 4 } as Algorithm, Buffer.alloc(0));
   expect(Buffer.from(shake).toString('hex')).toBe('7f9c2ba4');
 });
 
 it('builds no slot without a token object', () => {
   Slot.setTokenFactory(() => undefined);
-  const module = new Module(loadDevice(), new KeyStore());
-  module.initialize();
+  const module = openModule(loadDevice());
   expect(() => module.getSlots(0)).toThrow('No token object was made for slot 0 (Left)');
 });
 
 it('keeps the PIN of its key store out of records', () => {
   const module = new Module(loadDevice(), Object.assign(new KeyStore(), { id: 'PWK', pin: 'secret' }));
   const record = JSON.stringify({ module });
-  expect(JSON.parse(record).module).toMatchObject({ lib: { libPath: 'device.so' }, keyStore: { id: 'PWK' } });
+  expect(JSON.parse(record).module).toMatchObject({
+    lib: { libPath: 'hvswkeystore.dylib' },
+    keyStore: { id: 'PWK' },
+  });
   expect(record).not.toContain('secret');
 });
