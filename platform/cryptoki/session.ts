@@ -2,7 +2,7 @@ import { Collection } from './collection';
 import { CKU } from './constants';
 import { HandleObject } from './library-object';
 import { type MechanismType, toMechanismRecord } from './mechanism-record';
-import { type AttributeTemplate, Template, valueBytes } from './template';
+import { type AttributeTemplate, encodeAttributes, Template } from './template';
 import { PrivateKeyObject, PublicKeyObject, SecretKeyObject, TokenObject } from './token-object';
 import type { Attribute, CkSessionInfo, Cryptoki, Handle } from './types';
 
@@ -186,10 +186,6 @@ export class Session<Slot = unknown> extends HandleObject {
   }
 
   private encode(template: AttributeTemplate): Attribute[] {
-    const { ulongSize } = this.lib;
-    return Template.toPkcs11(template).map(({ type, value }) => ({
-      type,
-      value: valueBytes(value, ulongSize),
-    }));
+    return encodeAttributes(Template.toPkcs11(template), this.lib.ulongSize);
   }
 }

@@ -1,5 +1,4 @@
-import type { Attribute, CkVersion, MechanismRecord } from './types';
-import { MechParams } from './types';
+import { type Attribute, type CkVersion, type MechanismRecord, MechParams } from './types';
 
 /** How a platform lays out C structures: Windows packs them, and its CK_ULONG has four bytes. */
 export interface Layout {

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import { KeyGenMechanism, KeyType, MechanismEnum, ObjectClass } from './constants';
-import { type AttributeTemplate, Template, valueBytes } from './template';
+import { type AttributeTemplate, encodeAttributes, Template } from './template';
 
 it('turns a template into attributes in the order of its keys, and back', () => {
   const template: AttributeTemplate = {
@@ -19,8 +19,7 @@ it('turns a template into attributes in the order of its keys, and back', () => 
     { type: 0x180, value: Buffer.from('0603', 'hex') },
   ]);
   for (const ulongSize of [4, 8] as const) {
-    const encoded = attributes.map(({ type, value }) => ({ type, value: valueBytes(value, ulongSize) }));
-    expect(Template.fromPkcs11(encoded)).toEqual(template);
+    expect(Template.fromPkcs11(encodeAttributes(attributes, ulongSize))).toEqual(template);
   }
   expect(Template.toPkcs11()).toEqual([]);
 });

@@ -78,7 +78,11 @@ export function parseValue<N extends AttributeName>(name: N, bytes: Buffer): Att
   return parsers[attribute[name].kind]() as AttributeValue<N>;
 }
 
-/** The bytes of a value as the library takes them. */
+/** The attributes as a library with CK_ULONGs of this size takes them. */
+export function encodeAttributes(attributes: PlainAttribute[], ulongSize: 4 | 8): Attribute[] {
+  return attributes.map(({ type, value }) => ({ type, value: valueBytes(value, ulongSize) }));
+}
+
 export function valueBytes(value: PlainValue, ulongSize: 4 | 8): Buffer {
   if (typeof value === 'number') return ulongBytes(value, ulongSize);
   if (typeof value === 'boolean') return Buffer.from([value ? 1 : 0]);

@@ -6,10 +6,10 @@ import {
   type AttributeTemplate,
   type AttributeValue,
   attributeType,
+  encodeAttributes,
   type PlainValue,
   parseValue,
   Template,
-  valueBytes,
 } from './template';
 import type { Attribute, Cryptoki, Handle } from './types';
 
@@ -55,11 +55,8 @@ export class TokenObject extends HandleObject {
       typeof attribute === 'number'
         ? [{ type: attribute, value: value as PlainValue }]
         : Template.toPkcs11({ [attribute]: value });
-    this.lib.C_SetAttributeValue(
-      this.session.handle,
-      this.handle,
-      plain.map((entry) => ({ type: entry.type, value: valueBytes(entry.value, this.lib.ulongSize) })),
-    );
+    const encoded = encodeAttributes(plain, this.lib.ulongSize);
+    this.lib.C_SetAttributeValue(this.session.handle, this.handle, encoded);
   }
 
   /** The same object as the kind that its class asks for. */
