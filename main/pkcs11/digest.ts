@@ -1,4 +1,4 @@
-import { createHash, randomBytes } from 'node:crypto';
+import { createHash } from 'node:crypto';
 
 /** Forms the ids of providers and keys. */
 export const ID_DIGEST = 'SHA-1';
@@ -6,9 +6,4 @@ export const ID_DIGEST = 'SHA-1';
 /** A digest by its WebCrypto name, computed in this process. */
 export function digest(name: string, data: Uint8Array): Buffer {
   return createHash(name.replace(/^SHA-/i, 'SHA')).update(data).digest();
-}
-
-/** The first CKA_ID of a new object. */
-export function GUID(): Buffer {
-  return randomBytes(20);
 }

@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto';
+import { digest, ID_DIGEST } from './digest';
 import { type Slot, SlotFlag } from './slot';
 
 /** What a slot and its token offer, in the form that the windows get. */
@@ -65,7 +65,7 @@ export function getProviderInfo(slot: Slot): ProviderInfo {
 export function calculateProviderID(slot: Slot): string {
   const { serialNumber } = slot.getToken().tokenInfo;
   const identity = [slot.manufacturerID, slot.slotDescription, serialNumber, slot.handle.toString('hex')];
-  return createHash('sha1').update(identity.join('')).digest('hex');
+  return digest(ID_DIGEST, Buffer.from(identity.join(''))).toString('hex');
 }
 
 /** Each family once, in the order of the slot's mechanism list. */

@@ -1,10 +1,10 @@
+import { randomBytes } from 'node:crypto';
 import * as core from 'webcrypto-core';
 import type { KeyType } from '../../../platform/cryptoki/constants';
 import type { AttributeTemplate } from '../../../platform/cryptoki/template';
 import type { TokenObject } from '../../../platform/cryptoki/token-object';
 import type { Crypto } from '../crypto';
 import type { CryptoKey, RequestedAlgorithm } from '../crypto-key';
-import { GUID } from '../digest';
 import type { TemplateRequest } from '../template-builder';
 
 /** What callers may ask of a new key. */
@@ -18,6 +18,11 @@ export interface NewKey {
 }
 
 type KeyKind = 'private' | 'public' | 'secret';
+
+/** The first CKA_ID of a new object. */
+export function GUID(): Buffer {
+  return randomBytes(20);
+}
 
 /** The keys of one family on the token: made there, brought there and read from there. */
 export abstract class KeyFamily {

@@ -3,10 +3,9 @@ import { MechanismEnum } from '../../../platform/cryptoki/constants';
 import type { MechanismParams } from '../../../platform/cryptoki/mechanism-record';
 import type { AttributeTemplate } from '../../../platform/cryptoki/template';
 import type { CryptoKey } from '../crypto-key';
-import { GUID } from '../digest';
 import { toBytes } from './bytes';
 import type { Operation } from './frame';
-import { KeyFamily, type KeyRequest, type NewKey } from './key-family';
+import { GUID, KeyFamily, type KeyRequest, type NewKey } from './key-family';
 
 /** Key pairs. Inside, every form of a key goes through its JSON web key. */
 export abstract class KeyPairs extends KeyFamily {
