@@ -1,5 +1,5 @@
 import type { Result } from '../../../common/result';
-import type { ImportOptions, ImportResult, TokenPinStatus } from '../../../common/token-results';
+import type { ImportResult, TokenPinStatus } from '../../../common/token-results';
 import { desktop } from '../../../platform/desktop';
 import { t } from '../../locales';
 import type { PINQuality } from './pin-quality';
@@ -32,15 +32,8 @@ export class HVLToken extends TokenKind {
     throw new Error(t('error.token-logon-failed'));
   }
 
-  override async importCert(
-    format: string,
-    datab64: string,
-    passwd: string | undefined,
-    importCA: string[] | undefined,
-    extractable: boolean,
-    options?: ImportOptions,
-  ): Promise<ImportResult> {
-    const result = await super.importCert(format, datab64, passwd, importCA, extractable, options);
+  override async importCert(...file: Parameters<TokenKind['importCert']>): Promise<ImportResult> {
+    const result = await super.importCert(...file);
     if (result.success) await this.postActions();
     return result;
   }
