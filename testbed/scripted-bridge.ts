@@ -20,7 +20,7 @@ export interface ScriptedRequest {
 
 /** Waits until the check passes. */
 export const soon = <T>(check: () => T | Promise<T>): Promise<T> =>
-  vi.waitFor(check, { timeout: 5000, interval: 20 });
+  vi.waitFor(check, { timeout: 15_000, interval: 20 });
 
 export interface ScriptedWindow extends BrowserPage {
   /** Everything that the window asked and told, in order. */

@@ -6,10 +6,13 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { build } from 'vite';
-import { beforeAll, expect, it } from 'vitest';
+import { beforeAll, expect, it, vi } from 'vitest';
 import { ObjectClass } from '../../platform/cryptoki/constants';
 import type { Cryptoki } from '../../platform/cryptoki/types';
 import { load, makeToken, openSession, PIN, SO_PIN } from './fixture';
+
+// The tests start many processes, which takes long on a busy machine.
+vi.setConfig({ testTimeout: 120_000, hookTimeout: 120_000 });
 
 const libs = join(homedir(), 'libs');
 const tokens = join(homedir(), '.halvern-keyward', 'tokens');
@@ -100,7 +103,7 @@ it('loses no finished object when a process is killed while it writes', async ()
     });
     const lines = createInterface(child.stdout);
     lines.on('line', (line) => finished.set(`${round} ${line.split(' ')[1]}`, line));
-    await once(lines, 'line');
+    for (let step = 0; step < 5; step++) await once(lines, 'line');
     await new Promise((resolve) => setTimeout(resolve, Math.random() * 150));
     child.kill('SIGKILL');
     await once(lines, 'close');
@@ -155,7 +158,8 @@ it('counts every wrong PIN when several processes try at once', async () => {
   const library = load(tokens);
   const { slot } = makeToken(library);
   const startAt = Date.now() + 1500;
-  const guess = `while (Date.now() < ${startAt}); library.C_Login(session, 1, 'wrong');`;
+  const sleep = `Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ${startAt} - Date.now());`;
+  const guess = `${sleep} library.C_Login(session, 1, 'wrong');`;
   await Promise.all(Array.from({ length: 9 }, () => runScript(guess)));
   const onlyOneTryLeft = 0x30000;
   expect(library.C_GetTokenInfo(slot).flags & 0x70000).toBe(onlyOneTryLeft);

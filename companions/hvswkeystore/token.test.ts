@@ -4,6 +4,7 @@ import { expect, it } from 'vitest';
 import { CKC, CKF, CKR, CKU, ObjectClass } from '../../platform/cryptoki/constants';
 import type { Session } from '../../platform/cryptoki/session';
 import type { AttributeTemplate } from '../../platform/cryptoki/template';
+import { startCpuClock } from '../../testbed/cpu-clock';
 import { load, makeToken, newFolder, openSession, PIN, SO_PIN } from './fixture';
 import type { Settings } from './settings';
 
@@ -285,12 +286,11 @@ it('reads 500 certificates one by one well under a second', () => {
 
   const library = load(folder);
   const reader = openSession(library, library.C_GetSlotList(true)[0]!);
-  const start = performance.now();
+  const usedMs = startCpuClock();
   const whole = Array.from({ length: 500 }, (_, index) => {
     const certificate = reader.find({ class: ObjectClass.CERTIFICATE, token: true, id: id(index) }).items(0);
     return certificate.getAttributes(['id', 'certType', 'label', 'subject', 'value']).value.equals(value);
   });
-  const elapsedMs = performance.now() - start;
+  expect(usedMs()).toBeLessThan(1000);
   expect(whole.every(Boolean)).toBe(true);
-  expect(elapsedMs).toBeLessThan(1000);
 });

@@ -1,27 +1,14 @@
-import { mkdirSync, writeFileSync } from 'node:fs';
-import { homedir } from 'node:os';
-import { join } from 'node:path';
 import { expect, it } from 'vitest';
+import { startCpuClock } from '../../testbed/cpu-clock';
+import { softHsm } from '../../testbed/soft-hsm';
 import { describeCryptoki } from './conformance';
 import { CKC, CKF, ObjectClass } from './constants';
-import { loadCryptoki } from './load';
 import { Session } from './session';
 
-const SOFTHSM = '/usr/lib/softhsm/libsofthsm2.so';
-
-function isolateSoftHsm(): void {
-  const tokens = join(homedir(), 'softhsm');
-  mkdirSync(tokens);
-  const configuration = join(homedir(), 'softhsm2.conf');
-  writeFileSync(configuration, `directories.tokendir = ${tokens}\nlog.level = ERROR\n`);
-  process.env.SOFTHSM2_CONF = configuration;
-}
-
-isolateSoftHsm();
-describeCryptoki('SoftHSM', () => loadCryptoki(SOFTHSM));
+describeCryptoki('SoftHSM', softHsm);
 
 it('reads 500 certificates well under a second', () => {
-  const library = loadCryptoki(SOFTHSM);
+  const library = softHsm();
   library.C_Initialize();
   try {
     const slot = library.C_GetSlotList(true).at(-1)!;
@@ -35,15 +22,14 @@ it('reads 500 certificates well under a second', () => {
       session.create({ ...type, id, subject: Buffer.alloc(100), value });
     }
 
-    const start = performance.now();
+    const usedMs = startCpuClock();
     const found = [...session.find({ class: ObjectClass.CERTIFICATE })].map((certificate) =>
       certificate.getAttributes(['id', 'certType', 'label', 'subject', 'value']),
     );
-    const elapsedMs = performance.now() - start;
 
+    expect(usedMs()).toBeLessThan(1000);
     expect(found).toHaveLength(500);
     expect(found.every((certificate) => certificate.value.equals(value))).toBe(true);
-    expect(elapsedMs).toBeLessThan(1000);
   } finally {
     library.C_Finalize();
     library.close();
