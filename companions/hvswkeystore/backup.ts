@@ -5,13 +5,14 @@ import { UNFINISHED, writeWhole } from './files';
 import { newStretching, type Stretching, seal, stretch, unseal } from './sealing';
 import { TokenFolder } from './token-folder';
 
+const FORMAT = 'hvswkeystore-backup-1';
+
 /** The whole folder of a token: texts of its files by relative path, sealed under the backup password. */
 interface BackupFile extends Stretching {
-  format: 'hvswkeystore-backup-1';
+  format: typeof FORMAT;
   sealed: string;
 }
 
-const FORMAT = 'hvswkeystore-backup-1';
 /** Backups travel, so guessing their password costs more than guessing a PIN. */
 const PASSWORD_COST = 2 ** 17;
 

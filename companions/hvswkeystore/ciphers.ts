@@ -11,7 +11,7 @@ import { type MechanismRecord, MechParams } from '../../platform/cryptoki/types'
 import { type Attributes, numberOf, required } from './attributes';
 import { type Hash, hashes } from './hashes';
 import { toPrivateKey, toPublicKey } from './keys';
-import { assertMechanism } from './mechanisms';
+import { assertMechanism, needParameter } from './mechanisms';
 import { Refusal } from './refusal';
 import { applyPrivateKey, applyPublicKey, decryptOaep, decryptPkcs1, encryptOaep, encryptPkcs1 } from './rsa';
 
@@ -20,15 +20,8 @@ type Direction = 'encrypt' | 'decrypt';
 
 const BLOCK_SIZE = 16;
 
-function prepareGcm({ parameter }: MechanismRecord, key: Buffer, direction: Direction): Transform {
-  if (
-    !parameter ||
-    parameter instanceof Uint8Array ||
-    (parameter.type !== MechParams.AesGCM && parameter.type !== MechParams.AesGCMv240)
-  ) {
-    throw new Refusal(CKR.MECHANISM_PARAM_INVALID);
-  }
-  const { iv, aad, tagBits } = parameter;
+function prepareGcm(mechanism: MechanismRecord, key: Buffer, direction: Direction): Transform {
+  const { iv, aad, tagBits } = needParameter(mechanism, MechParams.AesGCM, MechParams.AesGCMv240);
   const authTagLength = tagBits / 8;
   if (iv.length === 0 || ![12, 13, 14, 15, 16].includes(authTagLength)) {
     throw new Refusal(CKR.MECHANISM_PARAM_INVALID);
@@ -80,16 +73,13 @@ function prepareAes(mechanism: MechanismRecord, key: Buffer, direction: Directio
   };
 }
 
-function parseOaep({ parameter }: MechanismRecord): { hash: Hash; label: Uint8Array } {
-  if (parameter && !(parameter instanceof Uint8Array) && parameter.type === MechParams.RsaOAEP) {
-    const hash = hashes.find((each) => each.digest === parameter.hashAlg);
-    // Without a label the source may be left at 0.
-    const isSourceKnown = parameter.source === CKZ_DATA_SPECIFIED || !parameter.sourceData?.length;
-    if (hash && hash.mgf === parameter.mgf && isSourceKnown) {
-      return { hash, label: parameter.sourceData ?? new Uint8Array() };
-    }
-  }
-  throw new Refusal(CKR.MECHANISM_PARAM_INVALID);
+function parseOaep(mechanism: MechanismRecord): { hash: Hash; label: Uint8Array } {
+  const { hashAlg, mgf, source, sourceData } = needParameter(mechanism, MechParams.RsaOAEP);
+  const hash = hashes.find((each) => each.digest === hashAlg);
+  // Without a label the source may be left at 0.
+  const isSourceKnown = source === CKZ_DATA_SPECIFIED || !sourceData?.length;
+  if (!hash || hash.mgf !== mgf || !isSourceKnown) throw new Refusal(CKR.MECHANISM_PARAM_INVALID);
+  return { hash, label: sourceData ?? new Uint8Array() };
 }
 
 function prepareRsa(mechanism: MechanismRecord, key: Attributes, direction: Direction): Transform {

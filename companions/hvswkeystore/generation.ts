@@ -11,7 +11,7 @@ import { type MechanismRecord, MechParams } from '../../platform/cryptoki/types'
 import { type Attributes, numberOf, required, ulong } from './attributes';
 import { findCurve, unwrapPoint, wrapPoint } from './curves';
 import { toPrivateKey, toPublicKey } from './keys';
-import { assertMechanism, mechanismInfo } from './mechanisms';
+import { assertMechanism, mechanismInfo, needParameter } from './mechanisms';
 import { findParameterSet } from './post-quantum';
 import { fromJsonWebKey } from './private-key-info';
 import { Refusal } from './refusal';
@@ -98,18 +98,18 @@ export function generateSecretKey({ mechanism }: MechanismRecord, template: Attr
 }
 
 /** The shared secret of an EC private key and another's point (CKM_ECDH1_DERIVE). */
-export function deriveSecret({ mechanism, parameter }: MechanismRecord, baseKey: Attributes): Buffer {
-  assertMechanism(mechanism, MechanismFlag.DERIVE);
+export function deriveSecret(mechanism: MechanismRecord, baseKey: Attributes): Buffer {
+  assertMechanism(mechanism.mechanism, MechanismFlag.DERIVE);
   if (numberOf(baseKey, CKA.KEY_TYPE) !== KeyType.EC) throw new Refusal(CKR.KEY_TYPE_INCONSISTENT);
-  const isEcdh = parameter && !(parameter instanceof Uint8Array) && parameter.type === MechParams.EcDH;
-  if (!isEcdh || parameter.kdf !== EcKdf.NULL || !parameter.publicData || parameter.sharedData?.length) {
+  const { kdf, publicData, sharedData } = needParameter(mechanism, MechParams.EcDH);
+  if (kdf !== EcKdf.NULL || !publicData || sharedData?.length) {
     throw new Refusal(CKR.MECHANISM_PARAM_INVALID);
   }
   const curve = findCurve(required(baseKey, CKA.EC_PARAMS));
   const peer: Attributes = new Map([
     [CKA.KEY_TYPE, ulong(KeyType.EC)],
     [CKA.EC_PARAMS, curve.params],
-    [CKA.EC_POINT, wrapPoint(unwrapPoint(parameter.publicData, curve))],
+    [CKA.EC_POINT, wrapPoint(unwrapPoint(publicData, curve))],
   ]);
   return diffieHellman({ privateKey: toPrivateKey(baseKey), publicKey: toPublicKey(peer) });
 }

@@ -430,8 +430,8 @@ export class KeyStoreLibrary implements Cryptoki {
     try {
       attributes = this.#session(session).token.get(toNumber(key));
     } catch (error) {
-      const isKey = error instanceof Refusal && error.code === CKR.OBJECT_HANDLE_INVALID;
-      throw isKey ? new Refusal(CKR.KEY_HANDLE_INVALID) : error;
+      const isUnknown = error instanceof Refusal && error.code === CKR.OBJECT_HANDLE_INVALID;
+      throw isUnknown ? new Refusal(CKR.KEY_HANDLE_INVALID) : error;
     }
     if (!attributes.has(CKA.KEY_TYPE)) throw new Refusal(CKR.KEY_HANDLE_INVALID);
     if (!isTrue(attributes, usage)) throw new Refusal(CKR.KEY_FUNCTION_NOT_PERMITTED);

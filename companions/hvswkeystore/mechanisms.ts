@@ -1,5 +1,10 @@
 import { CKR, MechanismFlag as F, KeyType, MechanismEnum as M } from '../../platform/cryptoki/constants';
-import type { CkMechanismInfo } from '../../platform/cryptoki/types';
+import type {
+  CkMechanismInfo,
+  MechanismParameter,
+  MechanismRecord,
+  MechParams,
+} from '../../platform/cryptoki/types';
 import { hashes } from './hashes';
 import { parameterSets, signatureMechanisms } from './post-quantum';
 import { Refusal } from './refusal';
@@ -56,4 +61,15 @@ export function mechanismInfo(mechanism: number): CkMechanismInfo {
 
 export function assertMechanism(mechanism: number, flag: F): void {
   if (!(mechanismInfo(mechanism).flags & flag)) throw new Refusal(CKR.MECHANISM_INVALID);
+}
+
+/** The parameter, which must be there in one of these forms. */
+export function needParameter<Type extends MechParams>(
+  { parameter }: MechanismRecord,
+  ...types: Type[]
+): Extract<MechanismParameter, { type: Type }> {
+  const isWanted =
+    parameter && !(parameter instanceof Uint8Array) && types.some((type) => type === parameter.type);
+  if (!isWanted) throw new Refusal(CKR.MECHANISM_PARAM_INVALID);
+  return parameter as Extract<MechanismParameter, { type: Type }>;
 }

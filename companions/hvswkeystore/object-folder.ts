@@ -9,7 +9,6 @@ import { seal, unseal } from './sealing';
 const ENDING = '.object.json';
 /** Longer than the step in which today's file systems count time. */
 const TIME_STEP_MS = 100;
-
 const ABANDONED_AFTER_MS = 60 * 60 * 1000;
 
 interface Entry {

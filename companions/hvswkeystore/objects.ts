@@ -75,8 +75,8 @@ export function unwrapKey(
   try {
     plain = prepareCipher(mechanism, unwrappingKey, 'decrypt')(wrapped);
   } catch (error) {
-    const isData = error instanceof Refusal && error.code === CKR.ENCRYPTED_DATA_INVALID;
-    throw isData ? new Refusal(CKR.WRAPPED_KEY_INVALID) : error;
+    const isUnreadable = error instanceof Refusal && error.code === CKR.ENCRYPTED_DATA_INVALID;
+    throw isUnreadable ? new Refusal(CKR.WRAPPED_KEY_INVALID) : error;
   }
   const objectClass = numberOf(template, CKA.CLASS);
   if (objectClass === ObjectClass.PRIVATE_KEY) {

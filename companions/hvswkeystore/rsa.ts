@@ -121,11 +121,11 @@ export function signPss(
   const length = Math.ceil(bits / 8);
   if (length < size + saltLength + 2) throw new Refusal(CKR.KEY_SIZE_RANGE);
   const salt = randomBytes(saltLength);
-  const seal = hash(name, Buffer.alloc(8), digest, salt);
+  const hashed = hash(name, Buffer.alloc(8), digest, salt);
   const padding = Buffer.alloc(length - size - saltLength - 2);
-  const block = mask(name, seal, Buffer.concat([padding, Buffer.of(1), salt]));
+  const block = mask(name, hashed, Buffer.concat([padding, Buffer.of(1), salt]));
   block[0]! &= 0xff >> (8 * length - bits);
-  return applyPrivateKey(key, Buffer.concat([block, seal, Buffer.of(0xbc)]));
+  return applyPrivateKey(key, Buffer.concat([block, hashed, Buffer.of(0xbc)]));
 }
 
 /** RFC 8017, sections 8.1.2 and 9.1.2. */
@@ -148,16 +148,16 @@ export function verifyPss(
   const surplus = encoded.subarray(0, encoded.length - length);
   encoded = encoded.subarray(encoded.length - length);
   const unusedBits = 8 * length - bits;
-  const seal = encoded.subarray(-size - 1, -1);
+  const hashed = encoded.subarray(-size - 1, -1);
   if (surplus.some((byte) => byte !== 0) || encoded.at(-1) !== 0xbc) return false;
   if (encoded[0]! >> (8 - unusedBits) !== 0) return false;
-  const block = mask(name, seal, encoded.subarray(0, length - size - 1));
+  const block = mask(name, hashed, encoded.subarray(0, length - size - 1));
   block[0]! &= 0xff >> unusedBits;
   const salt = block.subarray(block.length - saltLength);
   const padding = block.subarray(0, block.length - saltLength - 1);
   return (
     padding.every((byte) => byte === 0) &&
     block[padding.length] === 1 &&
-    hash(name, Buffer.alloc(8), digest, salt).equals(seal)
+    hash(name, Buffer.alloc(8), digest, salt).equals(hashed)
   );
 }

@@ -12,7 +12,7 @@ import { type Attributes, numberOf, required } from './attributes';
 import { findCurve, unwrapPoint } from './curves';
 import { type Hash, hashes } from './hashes';
 import { toPrivateKey, toPublicKey } from './keys';
-import { assertMechanism } from './mechanisms';
+import { assertMechanism, needParameter } from './mechanisms';
 import { findParameterSet, prepareSignature, prepareVerification } from './post-quantum';
 import { Refusal } from './refusal';
 import { signPkcs1, signPss, verifyPkcs1, verifyPss } from './rsa';
@@ -28,11 +28,8 @@ interface Scheme {
 
 const digestOf = (hash: Hash, data: Uint8Array) => createHash(hash.name).update(data).digest();
 
-function pssScheme({ parameter }: MechanismRecord, named: Hash | undefined): Scheme {
-  if (!parameter || parameter instanceof Uint8Array || parameter.type !== MechParams.RsaPSS) {
-    throw new Refusal(CKR.MECHANISM_PARAM_INVALID);
-  }
-  const { hashAlg, mgf, saltLen } = parameter;
+function pssScheme(mechanism: MechanismRecord, named: Hash | undefined): Scheme {
+  const { hashAlg, mgf, saltLen } = needParameter(mechanism, MechParams.RsaPSS);
   const hash = hashes.find((each) => each.digest === hashAlg);
   if (!hash || hash.mgf !== mgf || (named && named !== hash)) throw new Refusal(CKR.MECHANISM_PARAM_INVALID);
   const prepare = (data: Uint8Array) => (named ? digestOf(hash, data) : data);

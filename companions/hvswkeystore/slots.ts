@@ -42,7 +42,7 @@ export class Slots {
     const { settings } = this;
     if (settings.slots) {
       return settings.slots
-        .map((each, index) => ({ each, slot: this.fixedSlot(settings, each, index) }))
+        .map((each, index) => ({ each, slot: this.fixedSlot(each, index) }))
         .filter(({ each }) => !tokenPresent || each.present !== false)
         .map(({ slot }) => slot);
     }
@@ -126,7 +126,8 @@ export class Slots {
     return slot;
   }
 
-  private fixedSlot(settings: Settings, { description, token }: SlotSettings, index: number): Slot {
+  private fixedSlot({ description, token }: SlotSettings, index: number): Slot {
+    const { settings } = this;
     const path = fixedPath(settings.folder, index);
     const folder = new TokenFolder(path);
     const ownPin = settings.loginRequired ? undefined : readOwnPin(settings.folder);

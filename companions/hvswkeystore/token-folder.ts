@@ -173,7 +173,7 @@ export class TokenFolder {
   }
 
   readRules(): PinRules {
-    return { ...defaultRules, ...readSound<PinRules>(this.contentPath(this.header, 'rules.json')) };
+    return this.rulesOf(this.header);
   }
 
   writeRules(rules: PinRules): void {
@@ -184,12 +184,16 @@ export class TokenFolder {
     return join(this.path, content, name);
   }
 
+  private rulesOf(header: TokenHeader): PinRules {
+    return { ...defaultRules, ...readSound<PinRules>(this.contentPath(header, 'rules.json')) };
+  }
+
   private readPin(header: TokenHeader, role: Role): PinFile | undefined {
     return readSound<PinFile>(this.contentPath(header, `${role}.json`));
   }
 
   private writePin(header: TokenHeader, role: Role, pin: string, key: Buffer): void {
-    const { histry } = { ...defaultRules, ...readSound<PinRules>(this.contentPath(header, 'rules.json')) };
+    const { histry } = this.rulesOf(header);
     const earlier = this.readPin(header, role)?.earlier ?? [];
     for (const each of earlier.slice(0, histry)) {
       if (timingSafeEqual(digestOf(stretch(pin, each)), Buffer.from(each.digest, 'base64'))) {
