@@ -58,29 +58,6 @@ export function TableFooter({ paginationType, tableRef, onItemsCounterFetch }: T
     : totalItems === undefined || totalItems > Math.min(pageSize, rowsPerPageOptions[0]!);
   if (!isShown) return null;
 
-  const rowsPerPage = t('table.rowsPerPage', 'Rows per page');
-  const pageSizeChooser = (
-    <div className="kit-table-page-size">
-      <span aria-hidden="true">{rowsPerPage}</span>
-      <Select
-        aria-label={`${rowsPerPage} ${t('common.comboBox', 'combo box')}`}
-        value={pageSize}
-        options={rowsPerPageOptions.map((size) => ({
-          value: size,
-          label: `${rowsPerPage} ${size}`,
-          title: '',
-        }))}
-        labelRender={({ value }) => value}
-        optionRender={({ value }) => value}
-        size="small"
-        popupMatchSelectWidth={false}
-        placement="topRight"
-        suffix={<Icon icon={faChevronDown} size="sm" />}
-        onChange={(size: number) => onPageChange({ ...settings, pageSize: size, currentPage: 1 })}
-      />
-    </div>
-  );
-
   return (
     <ThemeProvider>
       {/* biome-ignore lint/a11y/useSemanticElements: rows of flexible width are no table elements. */}
@@ -112,17 +89,8 @@ export function TableFooter({ paginationType, tableRef, onItemsCounterFetch }: T
                   : t('table.noMoreRecords', 'No more records to load.'))}
             </div>
             <div className="kit-table-footer-end">
-              {pageSizeChooser}
-              <Tooltip title={t('table.backToTop', 'Back to top')} mouseEnterDelay={1}>
-                <Button
-                  type="button"
-                  className="kit-icon-button kit-table-to-top"
-                  aria-label={t('table.backToTop', 'Back to top')}
-                  onClick={() => tableRef.current?.scrollTo({ top: 0, behavior: 'smooth' })}
-                >
-                  <Icon icon={faChevronUp} size="sm" />
-                </Button>
-              </Tooltip>
+              <PageSizeChooser />
+              <BackToTop tableRef={tableRef} />
             </div>
           </>
         ) : (
@@ -141,11 +109,53 @@ export function TableFooter({ paginationType, tableRef, onItemsCounterFetch }: T
               itemRender={nameItems(currentPage)}
               onChange={(page) => onPageChange({ ...settings, currentPage: page })}
             />
-            {pageSizeChooser}
+            <PageSizeChooser />
           </>
         )}
       </div>
     </ThemeProvider>
+  );
+}
+
+function PageSizeChooser() {
+  const { settings, onPageChange } = useTableContext(PaginationContext, 'TableFooter');
+  const rowsPerPage = t('table.rowsPerPage', 'Rows per page');
+  return (
+    <div className="kit-table-page-size">
+      <span aria-hidden="true">{rowsPerPage}</span>
+      <Select
+        aria-label={`${rowsPerPage} ${t('common.comboBox', 'combo box')}`}
+        value={settings.pageSize}
+        options={rowsPerPageOptions.map((size) => ({
+          value: size,
+          label: `${rowsPerPage} ${size}`,
+          title: '',
+        }))}
+        labelRender={({ value }) => value}
+        optionRender={({ value }) => value}
+        size="small"
+        popupMatchSelectWidth={false}
+        placement="topRight"
+        suffix={<Icon icon={faChevronDown} size="sm" />}
+        onChange={(size: number) => onPageChange({ ...settings, pageSize: size, currentPage: 1 })}
+      />
+    </div>
+  );
+}
+
+function BackToTop({ tableRef }: Pick<TableFooterProps, 'tableRef'>) {
+  const name = t('table.backToTop', 'Back to top');
+  return (
+    <Tooltip title={name} mouseEnterDelay={1}>
+      <Button
+        type="button"
+        className="kit-icon-button kit-table-to-top"
+        aria-label={name}
+        onClick={() => tableRef.current?.scrollTo({ top: 0, behavior: 'smooth' })}
+      >
+        <Icon icon={faChevronUp} size="sm" />
+      </Button>
+    </Tooltip>
   );
 }
 
