@@ -1,8 +1,10 @@
 import dbus, { type ClientInterface, type Variant } from 'dbus-next';
 
-const WATCHER = 'org.kde.StatusNotifierWatcher';
+/** The name under which tray icons look for the panel. */
+export const WATCHER = 'org.kde.StatusNotifierWatcher';
 
-class Watcher extends dbus.interface.Interface {
+/** What a panel offers to tray icons. */
+export class Watcher extends dbus.interface.Interface {
   readonly icons: string[] = [];
 
   RegisterStatusNotifierItem(name: string): void {

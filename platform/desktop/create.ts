@@ -194,8 +194,8 @@ class SystemDesktop extends Emitter<ApplicationEvents> implements Desktop {
   private async quitInOrder(): Promise<void> {
     this.emit('before-quit');
     for (const window of [...this.windows]) window.close();
-    const limit = new Promise((done) => setTimeout(done, QUIT_LIMIT_MS));
-    for (const result of await settledWithin(this.emit('will-quit'), limit)) {
+    const limit = new Promise<[]>((resolve) => setTimeout(resolve, QUIT_LIMIT_MS, []));
+    for (const result of await Promise.race([Promise.allSettled(this.emit('will-quit')), limit])) {
       if (result.status === 'rejected')
         this.options.log.error(`A part did not end in order: ${result.reason}`);
     }
@@ -205,11 +205,4 @@ class SystemDesktop extends Emitter<ApplicationEvents> implements Desktop {
     await Promise.allSettled(this.emit('quit'));
     this.exit(0);
   }
-}
-
-async function settledWithin(work: Promise<unknown>[], limit: Promise<unknown>) {
-  return (await Promise.race([
-    Promise.allSettled(work),
-    limit.then(() => []),
-  ])) as PromiseSettledResult<unknown>[];
 }

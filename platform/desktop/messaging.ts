@@ -1,20 +1,14 @@
 import type { MainMessage, PageMessage } from '../../common/bridge-protocol';
+import { Emitter } from './events';
 import type { DesktopWindow, InvocationHandler, MessageListener } from './types';
 
 /** Who listens to the windows' messages, and who answers their invocations. */
 export class Messaging {
-  private readonly listeners = new Map<string, MessageListener[]>();
+  private readonly messages = new Emitter<Record<string, [data: unknown, sender: DesktopWindow]>>();
   private readonly handlers = new Map<string, InvocationHandler>();
 
   listen(channel: string, listener: MessageListener): () => void {
-    const entry: MessageListener = (data, sender) => listener(data, sender);
-    this.listeners.set(channel, [...(this.listeners.get(channel) ?? []), entry]);
-    return () => {
-      this.listeners.set(
-        channel,
-        (this.listeners.get(channel) ?? []).filter((other) => other !== entry),
-      );
-    };
+    return this.messages.on(channel, listener);
   }
 
   handle(channel: string, handler: InvocationHandler): void {
@@ -23,7 +17,7 @@ export class Messaging {
 
   /** One listener's failure keeps no other from hearing the message; it surfaces as an unhandled rejection. */
   receive(channel: string, data: unknown, sender: DesktopWindow): void {
-    for (const listener of this.listeners.get(channel) ?? []) void (async () => listener(data, sender))();
+    this.messages.emit(channel, data, sender);
   }
 
   async invoke(
@@ -44,7 +38,7 @@ export class Messaging {
 export function parsePageMessage(text: string): PageMessage {
   const message = JSON.parse(text) as Record<string, unknown> | null;
   const isText = (name: string) => typeof message?.[name] === 'string';
-  const isValid = {
+  const isValid: Record<PageMessage['kind'], boolean> = {
     send: isText('channel'),
     invoke: isText('channel') && Number.isSafeInteger(message?.['id']),
     close: true,
@@ -53,6 +47,7 @@ export function parsePageMessage(text: string): PageMessage {
     resized: true,
     title: true,
   };
-  if (!isValid[message?.['kind'] as keyof typeof isValid]) throw new Error('Unknown message of a window');
+  const kind = message?.['kind'] as PageMessage['kind'];
+  if (!Object.hasOwn(isValid, kind) || !isValid[kind]) throw new Error('Unknown message of a window');
   return message as unknown as PageMessage;
 }

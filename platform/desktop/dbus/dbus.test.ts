@@ -1,5 +1,6 @@
 import dbus, { type ClientInterface, type MessageBus, type Variant } from 'dbus-next';
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
+import { WATCHER, Watcher } from '../../../testbed/tray-panel';
 import { type Machine, startMachine } from '../fixture/machine';
 import type { DesktopNotification, Menu } from '../types';
 import { BusNotifications } from './notifications';
@@ -10,15 +11,6 @@ import { StatusNotifierTray } from './tray';
 /** The test plays the desktop: its panel, its notifications and its settings. */
 
 const { Interface } = dbus.interface;
-
-class Panel extends Interface {
-  readonly items: string[] = [];
-
-  RegisterStatusNotifierItem(name: string): void {
-    this.items.push(name);
-  }
-}
-Panel.configureMembers({ methods: { RegisterStatusNotifierItem: { inSignature: 's' } } });
 
 class NotificationService extends Interface {
   readonly shown: { replaces: number; title: string; body: string; actions: string[] }[] = [];
@@ -83,6 +75,8 @@ let bus: SessionBus;
 beforeAll(async () => {
   machine = await startMachine();
   system = dbus.sessionBus();
+  // An answer can be on its way when the last test ends the bus.
+  system.on('error', () => undefined);
   bus = new SessionBus();
 });
 
@@ -93,8 +87,7 @@ afterAll(async () => {
 });
 
 describe('the tray', () => {
-  const watcher = 'org.kde.StatusNotifierWatcher';
-  const panel = new Panel(watcher);
+  const panel = new Watcher(WATCHER);
   let tray: StatusNotifierTray;
   let menu: ClientInterface;
   const quit = vi.fn();
@@ -107,9 +100,9 @@ describe('the tray', () => {
 
   it('appears when the panel starts later than the program', async () => {
     system.export('/StatusNotifierWatcher', panel);
-    await system.requestName(watcher, 0);
-    await eventually(() => expect(panel.items).toHaveLength(1));
-    const item = await system.getProxyObject(panel.items[0]!, '/StatusNotifierItem');
+    await system.requestName(WATCHER, 0);
+    await eventually(() => expect(panel.icons).toHaveLength(1));
+    const item = await system.getProxyObject(panel.icons[0]!, '/StatusNotifierItem');
     const changed = vi.fn();
     item.getInterface('org.kde.StatusNotifierItem').on('NewIcon', changed);
     const read = async (name: string) =>
@@ -121,7 +114,7 @@ describe('the tray', () => {
     await eventually(() => expect(changed).toHaveBeenCalled());
     expect(await read('IconName')).toBe('/images/badge.png');
     expect(await read('Title')).toBe('Test program');
-    menu = (await system.getProxyObject(panel.items[0]!, await read('Menu'))).getInterface(
+    menu = (await system.getProxyObject(panel.icons[0]!, await read('Menu'))).getInterface(
       'com.canonical.dbusmenu',
     );
   });
