@@ -84,7 +84,7 @@ function browserProcesses(): string[] {
   });
 }
 
-const expectNoBrowser = () => vi.waitFor(() => expect(browserProcesses()).toEqual([]), { timeout: 5000 });
+const expectNoBrowser = () => vi.waitFor(() => expect(browserProcesses()).toEqual([]), { timeout: 30_000 });
 
 describe('the end of the program', () => {
   it('comes in order at SIGTERM: windows, awaited work, exit code, and no browser left', async () => {

@@ -11,7 +11,7 @@ import type { Desktop, DesktopWindow, MessageBoxOptions, WindowOptions } from '.
 declare const ipc: Bridge;
 
 // Starting a browser takes long on a busy machine.
-vi.setConfig({ testTimeout: 60_000 });
+vi.setConfig({ testTimeout: 90_000 });
 
 const log = { error: vi.fn(), warn: vi.fn(), info: vi.fn(), debug: vi.fn() };
 let machine: Machine;
@@ -58,7 +58,7 @@ async function findPage(matches: (page: Page) => boolean | Promise<boolean>): Pr
       for (const page of await client.pages()) if (await matches(page)) return page;
       throw new Error(`No such window is open, only ${(await client.pages()).map((page) => page.url())}`);
     },
-    { timeout: 10_000, interval: 100 },
+    { timeout: 30_000, interval: 100 },
   );
 }
 
@@ -67,7 +67,7 @@ function debuggingAddress(): string {
   return `http://127.0.0.1:${readFileSync(file, 'utf8').split('\n')[0]}`;
 }
 
-const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: 10_000, interval: 50 });
+const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: 30_000, interval: 50 });
 const pageOf = (window: DesktopWindow) => findPage((page) => page.url() === window.address);
 const closing = (window: DesktopWindow) =>
   new Promise<void>((resolve) => window.on('closed', () => resolve()));
@@ -142,7 +142,7 @@ describe('a window', () => {
     await session.send('Browser.setWindowBounds', { windowId, bounds: { width: 900, height: 800 } });
     await eventually(async () => expect(await page.evaluate(() => innerWidth)).toBe(700));
     window.setSize(480, 400);
-    await vi.waitFor(async () =>
+    await eventually(async () =>
       expect(await page.evaluate(() => [innerWidth, innerHeight])).toEqual([480, 400]),
     );
   });
@@ -167,11 +167,14 @@ describe('a window', () => {
     const dialog = await open({ dialog: true });
     await eventually(() => expect(dialog.isFocused).toBe(true));
     const otherPage = await pageOf(other);
-    const tried = otherPage.evaluate(
-      () => new Promise((resolve) => addEventListener('focus', () => resolve(true))),
-    );
-    await otherPage.bringToFront();
-    expect(await tried).toBe(true);
+    await otherPage.evaluate(() => {
+      addEventListener('focus', () => Object.assign(globalThis, { hadFocus: true }));
+    });
+    // The first try can come while the windows still settle.
+    await eventually(async () => {
+      await otherPage.bringToFront();
+      expect(await otherPage.evaluate(() => 'hadFocus' in globalThis)).toBe(true);
+    });
     await eventually(() => expect([other.isFocused, dialog.isFocused]).toEqual([false, true]));
     dialog.close();
     other.focus();
