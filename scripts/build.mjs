@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { ensurePackages, root } from './setup.mjs';
 
@@ -23,7 +23,7 @@ const configurations = [
   'bridge/vite.config.ts',
   'renderer/vite.config.ts',
   'companions/hvswkeystore/vite.config.ts',
-].filter((file) => existsSync(join(root, file)));
+];
 
 await Promise.all(
   configurations.map((configFile) => build({ configFile: join(root, configFile), logLevel: 'warn' })),
