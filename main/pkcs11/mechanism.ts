@@ -1,18 +1,10 @@
+import type { TokenMechanism } from '../../common/token';
 import { Collection } from '../../platform/cryptoki/collection';
 import { MechanismEnum } from '../../platform/cryptoki/constants';
 import { toHandle } from '../../platform/cryptoki/handle';
 import { HandleObject } from '../../platform/cryptoki/library-object';
 import { type MechanismType, toMechanismRecord } from '../../platform/cryptoki/mechanism-record';
 import type { Cryptoki, Handle, MechanismRecord } from '../../platform/cryptoki/types';
-
-/** A mechanism in the token record that the windows get. */
-export interface MechanismJson {
-  name: string;
-  type: number;
-  minKeySize: number;
-  maxKeySize: number;
-  flags: number;
-}
 
 /** One mechanism of one slot. `flags` holds bits of `MechanismFlag`. */
 export class Mechanism extends HandleObject {
@@ -46,7 +38,7 @@ export class Mechanism extends HandleObject {
     this.flags = flags;
   }
 
-  toJSON(): MechanismJson {
+  toJSON(): TokenMechanism {
     const { type, minKeySize, maxKeySize, flags } = this;
     const name = MechanismEnum[type] ?? `0x${type.toString(16)}`;
     return { name, type, minKeySize, maxKeySize, flags };
@@ -65,7 +57,7 @@ export class MechanismCollection extends Collection<Mechanism, number> {
     super(types, lib, Mechanism);
   }
 
-  static toJSON(mechanisms: Mechanism[]): MechanismJson[] {
+  static toJSON(mechanisms: Mechanism[]): TokenMechanism[] {
     return mechanisms.toSorted(byType).map((mechanism) => mechanism.toJSON());
   }
 

@@ -1,19 +1,9 @@
+import type { ProviderInfoRecord } from '../../common/token';
 import { digest, ID_DIGEST } from './digest';
 import { type Slot, SlotFlag } from './slot';
 
-/** What a slot and its token offer, in the form that the windows get. */
-export interface ProviderInfo {
-  id: string;
-  /** Position among the module's slots with a token, or -1. */
-  slot: number;
-  name: string;
-  reader: string;
-  serialNumber: string;
-  /** Families such as "RSA-PSS" and "ML-DSA". */
-  algorithms: string[];
-  isRemovable: boolean;
-  isHardware: boolean;
-}
+/** What a slot and its token offer. The windows get it as it is. */
+export type ProviderInfo = ProviderInfoRecord;
 
 /** The names of `MechanismEnum` that show each family. */
 const FAMILIES: Record<string, string[]> = {
@@ -52,6 +42,7 @@ const familyOf = new Map(
 export function getProviderInfo(slot: Slot): ProviderInfo {
   return {
     id: calculateProviderID(slot),
+    // The position among the slots with a token, or -1.
     slot: slot.module.getSlots(true).indexOf(slot),
     name: slot.getToken().label,
     reader: slot.slotDescription,
