@@ -468,7 +468,10 @@ export abstract class BaseToken extends HandleObject {
       library: this.library,
       pinQuality: this.pinQuality,
       pinPolicy: this.pinPolicy,
-      keyStorePolicy: this.keyStorePolicy,
+      keyStorePolicy: {
+        ...this.keyStorePolicy,
+        exportFormats: exporting.writableFormats(this.keyStorePolicy.exportFormats),
+      },
       loginSessionValidity: this.loginSessionValidity,
     };
     // The module brings its key store along, and that may have a PIN from the settings.

@@ -4,8 +4,6 @@ import { isDeepStrictEqual } from 'node:util';
 import { isRecord } from '../../../common/is-record';
 import type { ModuleLogger } from '../logger';
 
-export { isRecord };
-
 /** An editor empties a file before it writes it: reading a moment later mostly finds it whole. */
 const SETTLE_MS = 100;
 

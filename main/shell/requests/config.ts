@@ -1,6 +1,6 @@
+import { isRecord } from '../../../common/is-record';
 import { defaultSession } from '../../../platform/network';
 import { ConfigManager } from '../../core/config/config-manager';
-import { isRecord } from '../../core/config/watched-settings';
 import { Misc } from '../../core/misc';
 import { ProxyManager } from '../../core/net/proxy-manager';
 import { IPCCmd, type IPCReply } from './request';

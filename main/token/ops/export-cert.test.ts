@@ -126,6 +126,14 @@ describe('A post-quantum key', () => {
   });
 });
 
+it('offers GLCK containers once something writes them', async () => {
+  const token = await makeToken();
+  setGlckWriter(undefined);
+  expect(token.toJSON().keyStorePolicy.exportFormats).toEqual(['X509', 'PKCS7', 'PKCS12']);
+  setGlckWriter(async () => 'container');
+  expect(token.toJSON().keyStorePolicy.exportFormats).toContain('GLCK');
+});
+
 describe('An export', () => {
   const lines = watchLog();
 

@@ -22,8 +22,13 @@ export type GlckWriter = (items: GlckItems, password: string, encAlgo: string) =
 let writeGlck: GlckWriter | undefined;
 
 /** No part of the program writes these containers so far. Without a writer their export fails. */
-export function setGlckWriter(writer: GlckWriter): void {
+export function setGlckWriter(writer: GlckWriter | undefined): void {
   writeGlck = writer;
+}
+
+/** Those of `formats` that the program can write: the windows offer no others. */
+export function writableFormats(formats: readonly string[]): string[] {
+  return formats.filter((format) => format !== 'GLCK' || writeGlck !== undefined);
 }
 
 /**
