@@ -2,6 +2,7 @@ import { Modal } from 'antd';
 import {
   type FormEvent,
   type KeyboardEvent,
+  type MouseEvent,
   type ReactNode,
   useContext,
   useEffect,
@@ -95,6 +96,8 @@ export function HKWModal({ show, crunch, size = 'md', onClose, ...props }: HKWMo
 
   const onKeyDown = (event: KeyboardEvent) => {
     const target = event.target as Element;
+    // A key held down would go on to press what follows, such as the Close button under a fresh result.
+    if (event.key === 'Enter' && event.repeat && !target.matches('textarea')) event.preventDefault();
     if (event.key !== 'Enter' || event.nativeEvent.isComposing || event.defaultPrevented) return;
     if (!isOwn(event) || target.matches(PRESSED_BY_ENTER)) return;
     event.preventDefault();
@@ -134,7 +137,7 @@ export function HKWModal({ show, crunch, size = 'md', onClose, ...props }: HKWMo
             {props.body}
             {props.mapData && <MapData data={props.mapData} />}
           </div>
-          <div className="hkw-modal-footer">
+          <div className="hkw-modal-footer" onClickCapture={ignoreDoubleClick}>
             {props.copyData && (
               <Button type="submit" disabled={props.disableButtons}>
                 {t('button.copy')}
@@ -154,6 +157,13 @@ export function HKWModal({ show, crunch, size = 'md', onClose, ...props }: HKWMo
       </form>
     </Modal>
   );
+}
+
+/** The first click may already have put another button in the place of the one that was meant. */
+function ignoreDoubleClick(event: MouseEvent): void {
+  if (event.detail < 2) return;
+  event.preventDefault();
+  event.stopPropagation();
 }
 
 /** Puts the keyboard into the first field, and back to where it was after the dialog was busy. */

@@ -102,6 +102,21 @@ describe('a dialog', () => {
     }
   });
 
+  it('keeps its result from a double click and from an Enter key held down', async () => {
+    await show('pin');
+    await expectFocus('pin');
+    await page.keyboard.down('Enter');
+    await finish(false);
+    await soon(async () => expect(await isBusy()).toBe(false));
+    // As when the result has put Close where the submit button was.
+    await page.focus('.hkw-modal-footer .kit-button-secondary');
+    await page.keyboard.down('Enter');
+    await page.keyboard.up('Enter');
+    await page.click('.hkw-modal-footer .kit-button-secondary', { clickCount: 2 });
+    await new Promise((done) => setTimeout(done, 600));
+    expect(await closings()).toBe(0);
+  });
+
   it('lets a choice be made by keyboard and left by Escape, and stays open itself', async () => {
     const openList = async () => {
       await page.keyboard.press('Enter');

@@ -39,6 +39,7 @@ export async function readCertificateFile(
   if (!file.name.includes('.')) throw new Error(t('import-cert.msg.noextension'));
   const format = FORMATS.get(Misc.getFileExtension(file.name).toLowerCase());
   if (!format) throw new Error(t('import-cert.msg.unsupport'));
+  if (file.size === 0) throw new Error(t('input.file-empty'));
   if (file.size > MAX_FILE_BYTES) throw new Error(t('import-cert.msg.filesize-exceed'));
   const hasPrivKey = format === 'PKCS12' || format === 'GLCK';
   const { success, certs, error } = await client.parseFile(await Misc.readFileAsBase64(file));

@@ -105,6 +105,7 @@ describe('importing certificates', () => {
       size: 10,
       error: 'This file type is not supported. Upload a file with the supported format.',
     },
+    { file: 'empty.p12', size: 0, error: 'The file is empty' },
     { file: 'large.pem', size: 204_801, error: 'Invalid file size (exceeded 200KB)' },
     { file: 'LARGE.PEM', size: 204_800, error: 'Failed to read file: no certificate' },
   ])('refuses $file with $size bytes: $error', async ({ file, size, error }) => {
