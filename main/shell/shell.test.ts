@@ -1,4 +1,5 @@
 import { beforeAll, describe, expect, it, vi } from 'vitest';
+import type { PartialConfiguration } from '../../common/configuration';
 import { UserType } from '../../common/enums';
 import { IPCMessage } from '../../common/ipc-message';
 import { useDesktop } from '../../platform/desktop';
@@ -206,6 +207,19 @@ describe('The running program', () => {
     ['PinPad', { type: 'Window' }, 'Command not yet implemented'],
   ])('fails a request of %s for %j', async (from, { type, ...parameter }, error) => {
     await expect(request(type, parameter, from)).rejects.toThrow(error);
+  });
+
+  it('takes its own settings back from a window, but no library of its choice', async () => {
+    const { data: config } = (await request('Config', { event: 'Get' })) as { data: PartialConfiguration };
+    const update = (keystores: unknown) =>
+      request('Config', { event: 'Update', config: { ...config, keystores } });
+    const driver = { osx: '/home/user/Downloads/library.dylib' };
+    const [known] = config.keystores;
+    for (const keystores of [[known, { ...known, id: 'NEW' }], [{ ...known, driver }], [null], 5]) {
+      expect(await update(keystores)).toMatchObject({ success: false, error: 'Invalid key stores' });
+    }
+    expect(ConfigManager.getInstance().getPartial()).toEqual(config);
+    expect(await update(config.keystores)).toMatchObject({ success: true });
   });
 
   it('repeats a request without its PINs', async () => {

@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import { isRecord } from '../../../common/is-record';
 import { defaultSession } from '../../../platform/network';
 import { ConfigManager } from '../../core/config/config-manager';
@@ -26,6 +27,8 @@ export class IPCHandleConfig extends IPCCmd {
       case 'Update': {
         const { config } = parameter;
         if (!isRecord(config)) return this.failed('No config found in parameter.');
+        if (config.keystores && !hasKnownLibraries(config.keystores))
+          return this.failed('Invalid key stores');
         ConfigManager.getInstance().update(config);
         if (isRecord(config.setting) && config.setting.proxySettings) {
           await ProxyManager.getInstance().setProxyToSession(defaultSession);
@@ -36,4 +39,13 @@ export class IPCHandleConfig extends IPCCmd {
         return this.failed(`Invalid event: ${parameter.event}`);
     }
   }
+}
+
+/** A library runs inside this program: the settings files alone say which one serves a key store. */
+function hasKnownLibraries(keystores: unknown): boolean {
+  const known = ConfigManager.getInstance().getConfig().keystores;
+  const isKnown = (entry: unknown) =>
+    isRecord(entry) &&
+    known.some(({ id, driver }) => id === entry.id && isDeepStrictEqual(driver, entry.driver));
+  return Array.isArray(keystores) && keystores.every(isKnown);
 }
