@@ -10,6 +10,7 @@ import { Logger } from '../core/logger';
 import { Misc } from '../core/misc';
 import type { Slot } from '../pkcs11/slot';
 import type { TokenInfo } from '../pkcs11/token-info';
+import { isPinRefusal } from '../token/pin-pad';
 import { AppContext } from './app-context';
 
 const log = Logger.getLogger('PINDialog');
@@ -29,6 +30,7 @@ export class PINDialog {
   static dialog: DesktopWindow | undefined;
 
   private loginSuccess = false;
+  private failure: unknown;
 
   private constructor(
     private readonly session: Session<Slot>,
@@ -96,6 +98,7 @@ export class PINDialog {
     });
     if (!window.isDestroyed) window.focus();
     await closed;
+    if (this.failure) throw this.failure;
     return !this.loginSuccess;
   }
 
@@ -119,7 +122,11 @@ export class PINDialog {
     } catch (error) {
       if (!LOGGED_IN_ALREADY.includes((error as { code?: unknown } | undefined)?.code)) {
         log.info(`answer():login failed: ${Misc.getErrMsg(error)}`);
-        window.send('recvpin', failureText(error), token.tokenInfo.flags);
+        if (isPinRefusal(error)) window.send('recvpin', failureText(error), token.tokenInfo.flags);
+        else {
+          this.failure = error;
+          window.close();
+        }
         return;
       }
     }

@@ -180,6 +180,7 @@ describe('The running program', () => {
     ['Command', { command: '{"command":"/api/v1/none"}' }, { data: { success: true, error: '' } }],
     ['Config', { event: 'Get' }, { data: { setting: { locale: 'en' } } }],
     ['Config', { event: 'Update', config: { setting: { locale: 'en' } } }, { success: true }],
+    ['Config', { event: 'Update', config: { setting: { locale: 5 } } }, { error: 'Invalid language' }],
     ['Config', { event: 'Update' }, { success: false, error: 'No config found in parameter.' }],
     ['Config', { event: 'Drop' }, { success: false, error: 'Invalid event: Drop' }],
     ['OpenLink', { url: 'https://example.org/a' }, { success: true }],
@@ -333,6 +334,14 @@ describe('The running program', () => {
       expect(Number((PINDialog.dialog as RecordingWindow).loads[0]!.tokenState)).not.toBe(state);
       PINDialog.dialog!.close();
       expect(await again).toBe('cancelled');
+    });
+
+    it('and says what no other PIN can mend', async () => {
+      const { token, login, type } = await ask();
+      vi.spyOn(token, 'login').mockRejectedValueOnce(new Error('CKR_DEVICE_REMOVED raised by C_Login'));
+      type({ pin: PIN });
+      expect(String(await login)).toContain('CKR_DEVICE_REMOVED');
+      expect(PINDialog.dialog).toBeUndefined();
     });
 
     it.each([

@@ -4,6 +4,7 @@ import { Misc } from '../../core/misc';
 import { t } from '../../locales';
 import type { BaseToken } from '../../token/base-token';
 import { removePinStatusFile } from '../../token/kinds/pin-status';
+import { isPinRefusal } from '../../token/pin-pad';
 import { tokenHooks } from '../../token/token-hooks';
 
 const log = Logger.getLogger('IPCHandleTokenCommand');
@@ -52,6 +53,7 @@ async function prove(token: BaseToken, { userType, oldPin }: PinChange): Promise
     log.error(`changePin():${Misc.getErrMsg(error)}`);
     // The attempt has ended the user's login.
     tokenHooks.sendUpdate();
+    if (!isPinRefusal(error)) throw error;
     const who = userType === UserType.SO ? 'administrator' : 'user';
     throw new Error(t('error.pin-validation-failed', { userType: who }));
   }

@@ -24,6 +24,9 @@ export function stateOfToken(tokenState: string): PinState {
 
 const refusals: [code: string, state: PinState][] = [
   ['CKR_PIN_INCORRECT', 'wrong'],
+  ['CKR_PIN_INVALID', 'wrong'],
+  ['CKR_PIN_LEN_RANGE', 'wrong'],
+  ['CKR_DEVICE_ERROR', 'wrong'],
   ['CKR_USER_PIN_NOT_INITIALIZED', 'uninitialized'],
   ['CKR_USER_PIN_FINAL_TRY', 'lastTry'],
   ['CKR_PIN_LOCKED', 'locked'],
