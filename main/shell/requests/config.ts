@@ -27,10 +27,13 @@ export class IPCHandleConfig extends IPCCmd {
       case 'Update': {
         const { config } = parameter;
         if (!isRecord(config)) return this.failed('No config found in parameter.');
-        if (config.keystores && !hasKnownLibraries(config.keystores))
-          return this.failed('Invalid key stores');
+        const { setting, keystores } = config;
+        // Once stored, a language that is no text would keep the program from starting.
+        if (isRecord(setting) && typeof (setting.locale ?? '') !== 'string')
+          return this.failed('Invalid language');
+        if (keystores && !hasKnownLibraries(keystores)) return this.failed('Invalid key stores');
         ConfigManager.getInstance().update(config);
-        if (isRecord(config.setting) && config.setting.proxySettings) {
+        if (isRecord(setting) && setting.proxySettings) {
           await ProxyManager.getInstance().setProxyToSession(defaultSession);
         }
         return this.done();
