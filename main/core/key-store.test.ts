@@ -17,7 +17,10 @@ const entry: KeyStoreSetting = {
   driver: { win: 'C:\\eTPKCS11.dll', osx: '/usr/local/lib/libeTPkcs11.dylib' },
 };
 
-afterEach(() => vi.unstubAllEnvs());
+afterEach(() => {
+  vi.unstubAllEnvs();
+  vi.restoreAllMocks();
+});
 
 it.each([
   { platform: 'win', id: 'ETOKEN', library: 'C:\\eTPKCS11.dll' },
@@ -33,6 +36,17 @@ it.each([
   vi.stubEnv('NODE_ENV', 'development');
   vi.stubEnv('HKW_PLATFORM', platform);
   expect(KeyStore.create({ ...entry, id }).library).toBe(library);
+});
+
+it.each([
+  { platform: 'mac', driver: { osx: '../Resources/libs/hvswkeystore.dylib' } },
+  { platform: 'win', driver: { win: '.\\resources\\libs\\hvswkeystore.dylib' } },
+])("takes an installed program's own library on $platform from its folder alone", ({ platform, driver }) => {
+  vi.stubEnv('NODE_ENV', 'development');
+  vi.stubEnv('HKW_PLATFORM', platform);
+  vi.spyOn(appPaths, 'isPackaged', 'get').mockReturnValue(true);
+  const { library } = KeyStore.create({ ...entry, id: 'HVSWKS', driver });
+  expect(library.replaceAll('\\', '/')).toBe(join(appPaths.resources, 'libs/hvswkeystore.dylib'));
 });
 
 it('fills the descriptor from the entry and refuses one without a driver', () => {

@@ -26,6 +26,9 @@ const DEVELOPMENT_LIBRARIES = {
   lin: {},
 } as Record<'mac' | 'win' | 'lin', Record<string, string>>;
 
+/** How the settings name a library of the installed program, on macOS and on Windows. */
+const OWN_LIBRARY = /^(?:\.\.\/Resources\/|\.\\resources\\)(libs.*)$/;
+
 export class KeyStore implements KeyStoreRecord {
   id = '';
   name = '';
@@ -110,5 +113,7 @@ export class KeyStore implements KeyStoreRecord {
 function libraryOf(entry: KeyStoreSetting): string {
   const configured = entry.driver[DRIVER_KEY[platform()]] ?? '';
   const development = appPaths.isPackaged ? undefined : DEVELOPMENT_LIBRARIES[platform()][entry.id];
-  return development ? join(developmentLibraryFolder(), development) : configured;
+  if (development) return join(developmentLibraryFolder(), development);
+  // Left to the system, it would mean a folder beside the one that the program was started in, whoever owns that.
+  return configured.replace(OWN_LIBRARY, (_, path: string) => join(appPaths.resources, path));
 }
