@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
@@ -50,6 +50,14 @@ describe('on macOS', () => {
     writeLibraryFiles(folder, log);
     expect(read('hvswkeystore.conf')).toBe('log.level = DEBUG\r\n');
     expect(read('hvltoken.conf')).toBe(`own=1\np11File=${macLibrary}\nlogLevel=DEBUG`);
+  });
+
+  it('writes nothing that is right already, so that a full disk keeps nobody out', () => {
+    writeLibraryFiles(folder, log);
+    const inode = () => statSync(join(folder, 'hvltoken.conf')).ino;
+    const before = inode();
+    writeLibraryFiles(folder, log);
+    expect(inode()).toBe(before);
   });
 
   it('keeps the settings of the document-signing agent when it refreshes its path', async () => {

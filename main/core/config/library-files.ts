@@ -64,9 +64,12 @@ export function writeLibraryFiles(folder: string, log: ModuleLogger): void {
 }
 
 export function rewriteP11File(confFile: string, p11File: string, log: ModuleLogger): void {
-  const lines = readFileSync(confFile, 'utf8').split(/\r?\n/);
-  log.debug(`rewriteP11File():overwriting ${confFile}`);
+  const text = readFileSync(confFile, 'utf8');
+  const lines = text.split(/\r?\n/);
   const current = lines.map((line) => (line.startsWith(LIBRARY_LINE) ? LIBRARY_LINE + p11File : line));
+  // A start on a full disk must not fail for a file that is right already.
+  if (current.join('\n') === text) return;
+  log.debug(`rewriteP11File():overwriting ${confFile}`);
   writeWholeFile(confFile, current.join('\n'));
 }
 

@@ -290,6 +290,21 @@ describe('while its page is open, a token', () => {
     await window.expectTexts(NAMES, 'Alice on card');
   });
 
+  it('that changes leaves a dialog in which the user has begun to type', async () => {
+    await open(unlocked);
+    await openMenu();
+    await press('PIN management');
+    await press('Change PIN', '.ant-dropdown-menu-submenu-popup');
+    await page.locator('.hkw-modal input').fill('1234');
+    await window.tell('TokenManager', update);
+    await soon(() => expect(window.asked('token')).toHaveLength(1));
+    await new Promise((done) => setTimeout(done, 300));
+    expect(await page.$eval('.hkw-modal input', (field) => (field as HTMLInputElement).value)).toBe('1234');
+    await press('Close', '.hkw-modal-footer');
+    await soon(() => expect(window.asked('certificate').length).toBeGreaterThan(0));
+    await page.waitForSelector('.token-view');
+  });
+
   it('that changes loads anew and closes a dialog that holds nothing yet', async () => {
     await open(unlocked);
     await chooseInRow('Alice Example', 'Delete');

@@ -22,7 +22,7 @@ export default function Certificates({ id }: PageProps) {
   const [isRemoved, setRemoved] = useState(false);
   const [reloads, setReloads] = useState(0);
   const [drawDialog, setDrawDialog] = useState<DrawDialog>();
-  /** The open dialog has asked the main process for something, so it must not go before the user closes it. */
+  /** The user has begun something in the open dialog, or it has: it must not go before the user closes it. */
   const [isDialogKept, setDialogKept] = useState(false);
 
   const tokenId = useRef(id);
@@ -92,11 +92,14 @@ export default function Certificates({ id }: PageProps) {
         showDialog={showDialog}
       />
       <IPCContext value={dialogContext}>
-        {drawDialog?.({
-          token: shown.token,
-          onClose: closeDialog,
-          reload: () => setReloads((count) => count + 1),
-        })}
+        {/* The dialog's events arrive here, though it lies elsewhere in the document. */}
+        <div onInputCapture={() => setDialogKept(true)} onClickCapture={() => setDialogKept(true)}>
+          {drawDialog?.({
+            token: shown.token,
+            onClose: closeDialog,
+            reload: () => setReloads((count) => count + 1),
+          })}
+        </div>
       </IPCContext>
     </>
   );
