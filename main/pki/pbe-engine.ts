@@ -31,6 +31,7 @@ export interface PbeEncryptParameters
 /** Opens and makes the protected parts of one PKCS#12 file. Everything else is the base engine's. */
 export class PbeCryptoEngine extends pkijs.CryptoEngine {
   private roundsLeft = MAX_ROUNDS;
+  passwordEncoding: pbeCryptoFunctions.PasswordEncoding = 'latin1';
 
   constructor() {
     super({ name: 'PBE', crypto: webcrypto as Crypto });
@@ -248,6 +249,7 @@ export class PbeCryptoEngine extends pkijs.CryptoEngine {
     if (!(iterations > 0 && this.roundsLeft >= 0)) throw new Error('Unsupported iteration count');
     return {
       password,
+      encoding: this.passwordEncoding,
       salt: new Uint8Array(salt instanceof OctetString ? salt.getValue() : copy(salt)),
       iterations,
     };

@@ -28,8 +28,12 @@ const RC2 = 'RC2-40-CBC';
 /** Hashing takes the main thread, so others get their turn after this many rounds. */
 const ROUNDS_PER_TURN = 20_000;
 
+export type PasswordEncoding = 'latin1' | 'utf8';
+
 export interface PasswordSource {
   password: Uint8Array;
+  /** What the bytes of the password are; "latin1" unless it says otherwise. */
+  encoding?: PasswordEncoding;
   salt: Uint8Array;
   iterations: number;
 }
@@ -111,18 +115,17 @@ export function getRandomValues(length: number): Uint8Array<ArrayBuffer> {
   return new Uint8Array(randomBytes(length));
 }
 
-/** The key derivation of RFC 7292, appendix B.2. The password has one byte for each character. */
+/** The key derivation of RFC 7292, appendix B.2. */
 export async function makePKCS12B2Key(
   hashName: string,
   keyBits: number,
-  { password, salt, iterations }: PasswordSource,
+  { password, encoding = 'latin1', salt, iterations }: PasswordSource,
   purpose: KeyPurpose = KeyPurpose.Mac,
 ): Promise<Uint8Array> {
   const lengths = HASHES[hashName.toUpperCase()];
   if (!lengths) throw new Error('Unsupported hashing algorithm');
   const [outputLength, blockLength] = lengths;
-  const text = Buffer.alloc(2 * password.length + 2);
-  for (const [i, byte] of password.entries()) text[2 * i + 1] = byte;
+  const text = Buffer.from(`${Buffer.from(password).toString(encoding)}\0`, 'utf16le').swap16();
   const diversifier = Buffer.alloc(blockLength, purpose);
   let input = Buffer.concat([fillBlocks(salt, blockLength), fillBlocks(text, blockLength)]);
 

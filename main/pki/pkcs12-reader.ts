@@ -2,6 +2,7 @@ import * as asn1js from 'asn1js';
 import * as pkijs from 'pkijs';
 import { Logger } from '../core/logger';
 import { PbeCryptoEngine } from './pbe-engine';
+import type { PasswordEncoding } from './pbe-functions';
 import { CERTIFICATE_BAG, KEY_BAG, SHROUDED_KEY_BAG } from './pkcs12-structures';
 
 const logger = Logger.getLogger('PKCS12');
@@ -14,13 +15,19 @@ export type Pkcs12Item = { certificate: pkijs.Certificate } | { pkcs8: Uint8Arra
 /** The password doesn't fit the file's MAC. */
 export class WrongPasswordError extends Error {}
 
+export function decodePkcs12(file: Uint8Array<ArrayBuffer>): pkijs.PFX {
+  return read(pkijs.PFX, decode(file));
+}
+
 /** The certificates and protected keys of a file in their order. Nothing is decrypted before the MAC holds. */
 export async function* readPkcs12(
-  file: Uint8Array<ArrayBuffer>,
-  password: ArrayBuffer,
+  pfx: pkijs.PFX,
+  passwordText: string,
+  encoding: PasswordEncoding,
 ): AsyncGenerator<Pkcs12Item> {
   const engine = new PbeCryptoEngine();
-  const pfx = read(pkijs.PFX, decode(file));
+  engine.passwordEncoding = encoding;
+  const password = new Uint8Array(Buffer.from(passwordText, encoding)).buffer;
   const contents = dataOf(pfx.authSafe);
   if (pfx.macData && !(await isMacValid(engine, pfx.macData, contents, password)))
     throw new WrongPasswordError();

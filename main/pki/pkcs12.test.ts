@@ -78,6 +78,15 @@ describe('a file from another program', () => {
   });
 
   it.each([
+    { password: PASSWORD, options: [] },
+    { password: 'Schlüssel 🔑 €', options: [] },
+    { password: 'Schlüssel 🔑 €', options: ['-legacy'] },
+  ])('with the password $password and $options is read', async ({ password, options }) => {
+    run('openssl', ...exported, ...options, '-passout', `pass:${password}`, '-out', 'foreign.p12');
+    expect(await PKCS12.parse(base64('foreign.p12'), password)).toMatchObject({ success: true, pkcs8: key });
+  });
+
+  it.each([
     { name: 'with a MAC', options: [] },
     { name: 'without a MAC', options: ['-nomac'] },
   ])('$name tells a wrong password', async ({ options }) => {

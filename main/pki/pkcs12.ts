@@ -1,8 +1,10 @@
+import type { PFX } from 'pkijs';
 import type { ParseResult } from '../../common/certificate';
 import { Logger } from '../core/logger';
 import { Misc } from '../core/misc';
 import { Certificate } from './certificate';
-import { readPkcs12, WrongPasswordError } from './pkcs12-reader';
+import type { PasswordEncoding } from './pbe-functions';
+import { decodePkcs12, readPkcs12, WrongPasswordError } from './pkcs12-reader';
 import { CERTIFICATE_BAG, KEY_BAG, SHROUDED_KEY_BAG } from './pkcs12-structures';
 import { isPkcs12Profile, type Pkcs12Profile, writePkcs12 } from './pkcs12-writer';
 
@@ -48,23 +50,33 @@ export class PKCS12 {
    * when only the password was wrong; a file with nothing but a key succeeds with an empty `type`.
    */
   static async parse(datab64: string, password: string): Promise<KeyFileResult> {
-    const result: KeyFileResult = { success: true, error: '', type: '', certs: [], pkcs8: '' };
+    let result: KeyFileResult;
     try {
-      const file = Misc.base64ToUint8Array(datab64);
-      for await (const item of readPkcs12(file, Misc.stringToArrayBuffer(password))) {
-        if ('pkcs8' in item) result.pkcs8 = Misc.arrayBufferToBase64(item.pkcs8);
-        else result.certs.push(Certificate.convert(item.certificate));
-      }
-      if (result.certs.length > 0) result.type = 'PKCS12';
+      const pfx = decodePkcs12(Misc.base64ToUint8Array(datab64));
+      result = await readAll(pfx, password, 'utf8').catch((error) => {
+        if (Buffer.byteLength(password) === password.length) throw error;
+        // Our own files have one byte for each character, those of other programs UTF-8.
+        return readAll(pfx, password, 'latin1');
+      });
     } catch (error) {
-      result.success = false;
-      result.error = describe(error);
-      if (result.error === WRONG_PASSWORD) result.type = 'PKCS12';
-      logger.error(`parse():${result.error}`);
+      const text = describe(error);
+      const type = text === WRONG_PASSWORD ? 'PKCS12' : '';
+      result = { success: false, error: text, type, certs: [], pkcs8: '' };
+      logger.error(`parse():${text}`);
     }
     logger.silly(`parse():LEAVE ${Misc.maskJson(result, 'pkcs8')}`);
     return result;
   }
+}
+
+async function readAll(pfx: PFX, password: string, encoding: PasswordEncoding): Promise<KeyFileResult> {
+  const result: KeyFileResult = { success: true, error: '', type: '', certs: [], pkcs8: '' };
+  for await (const item of readPkcs12(pfx, password, encoding)) {
+    if ('pkcs8' in item) result.pkcs8 = Misc.arrayBufferToBase64(item.pkcs8);
+    else result.certs.push(Certificate.convert(item.certificate));
+  }
+  if (result.certs.length > 0) result.type = 'PKCS12';
+  return result;
 }
 
 function describe(error: unknown): string {
