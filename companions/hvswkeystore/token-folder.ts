@@ -85,7 +85,7 @@ export class TokenFolder {
     }
     return names
       .map((name) => new TokenFolder(join(root, name)))
-      .map((folder) => ({ folder, header: folder.readHeader() }))
+      .map((folder) => ({ folder, header: folder.readHeaderIfAllowed() }))
       .filter((each) => each.header !== undefined)
       .sort((a, b) => a.header!.created - b.header!.created || (a.folder.path < b.folder.path ? -1 : 1))
       .map((each) => each.folder);
@@ -93,7 +93,21 @@ export class TokenFolder {
 
   readHeader(): TokenHeader | undefined {
     const header = readSound<TokenHeader>(join(this.path, HEADER));
-    return header?.format === 1 ? header : undefined;
+    const isSound =
+      header?.format === 1 &&
+      [header.label, header.serial, header.content].every((text) => typeof text === 'string');
+    return isSound ? header : undefined;
+  }
+
+  /** What another user or a mistake has put beside the tokens must not hide them. */
+  private readHeaderIfAllowed(): TokenHeader | undefined {
+    try {
+      return this.readHeader();
+    } catch (error) {
+      if (['EACCES', 'EPERM', 'EISDIR'].includes((error as NodeJS.ErrnoException).code ?? ''))
+        return undefined;
+      throw error;
+    }
   }
 
   /** The header of a token that must be there. */

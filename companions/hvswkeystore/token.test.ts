@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { expect, it } from 'vitest';
 import { CKC, CKF, CKR, CKU, ObjectClass } from '../../platform/cryptoki/constants';
@@ -137,6 +137,20 @@ it('opens a token whose records of logins and rules were damaged', () => {
   writeFileSync(join(folder, dirname(state), 'rules.json'), '{"maxtry":');
   session.login(PIN);
   expect(labels(session)).toEqual(['kept']);
+});
+
+it('lists its tokens beside folders that can not be read or are damaged', () => {
+  const folder = newFolder();
+  makeToken(load(folder), 'Sound');
+  mkdirSync(join(folder, 'closed/token.json'), { recursive: true });
+  const header = { format: 1, label: 'Damaged', serial: '1', created: 1, content: 'x' };
+  for (const member of ['label', 'serial', 'content']) {
+    mkdirSync(join(folder, member));
+    writeFileSync(join(folder, member, 'token.json'), JSON.stringify({ ...header, [member]: {} }));
+  }
+  const library = load(folder);
+  const labels = library.C_GetSlotList(true).map((slot) => library.C_GetTokenInfo(slot).label);
+  expect(labels).toEqual(['Sound', '']);
 });
 
 it('initialises a token again only with the PIN of its security officer, and keeps its serial number', () => {
