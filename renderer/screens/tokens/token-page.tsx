@@ -22,7 +22,7 @@ export default function Certificates({ id }: PageProps) {
   const [isRemoved, setRemoved] = useState(false);
   const [reloads, setReloads] = useState(0);
   const [drawDialog, setDrawDialog] = useState<DrawDialog>();
-  /** The user has begun something in the open dialog, or it has: it must not go before the user closes it. */
+  /** The user works in the open dialog, or it asked the main process for something: only the user closes it. */
   const [isDialogKept, setDialogKept] = useState(false);
 
   const tokenId = useRef(id);
