@@ -227,9 +227,17 @@ function slowDown(der: Buffer): Buffer {
   if (der.equals(Buffer.from('02020800', 'hex'))) return Buffer.from('020477359400', 'hex');
   const tag = der[0]!;
   const content = contentOf(der);
-  const isStructure =
-    (tag & 0x20) !== 0 || (tag === 0x04 && content[0] === 0x30 && elements(content).length === 1);
+  const isStructure = (tag & 0x20) !== 0 || (tag === 0x04 && isEmbeddedSequence(content));
   return isStructure ? wrap(tag, Buffer.concat(elements(content).map(slowDown))) : der;
+}
+
+/** Random salts, digests and encrypted keys can start like a sequence too, but none has 256 bytes and its length. */
+function isEmbeddedSequence(content: Buffer): boolean {
+  return (
+    content.length >= 256 &&
+    content.readUInt16BE() === 0x3082 &&
+    content.readUInt16BE(2) === content.length - 4
+  );
 }
 
 function contentOf(der: Buffer): Buffer {
