@@ -11,6 +11,7 @@ import { Misc } from '../core/misc';
 import type { Slot } from '../pkcs11/slot';
 import type { TokenInfo } from '../pkcs11/token-info';
 import { isPinRefusal } from '../token/pin-pad';
+import { tokenHooks } from '../token/token-hooks';
 import { AppContext } from './app-context';
 
 const log = Logger.getLogger('PINDialog');
@@ -132,6 +133,8 @@ export class PINDialog {
     }
     this.loginSuccess = true;
     window.close();
+    // The operation that needed the login may come from elsewhere, or fail: the windows would go on showing a lock.
+    tokenHooks.sendUpdate();
   }
 }
 

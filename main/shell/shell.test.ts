@@ -313,6 +313,10 @@ describe('The running program', () => {
         true,
         false,
       ]);
+      const news = dashboard.sent.filter(({ channel }) => channel === 'render');
+      expect(news.map(({ args }) => JSON.parse(String(args[0])).parameter)).toEqual([
+        { type: 'Token', event: 'Update', tokens: [] },
+      ]);
       dashboard.close();
     });
 
