@@ -96,7 +96,10 @@ export class CertMgmtService extends Service {
 
   async delete(certId: string, tokenId?: string): Promise<Result> {
     const certificate = this.get(certId, tokenId);
-    if (!certificate) return { success: false, error: 'Not found cert by certId' };
+    // With the token that is meant pulled out, this may be another one's certificate of the same id.
+    if (!certificate || (tokenId && certificate.tokenId !== tokenId)) {
+      return { success: false, error: 'Not found cert by certId' };
+    }
     const result = await this.tokens.delete(certificate);
     if (!result.success || this.registry.delete(certId, certificate.tokenId)) return result;
     return { success: false, error: t('error.delete-cert-failed') };

@@ -158,12 +158,13 @@ describe('From an empty home', () => {
   it('deletes the certificate, changes the PIN and logs out', async () => {
     const { id } = certificate;
     const deleted = { success: true, command: '/api/v1/deleteCert', error: '' };
+    expect(await run('deleteCert', { certId: id, tokenId: 'X-0' })).toMatchObject({ success: false });
     expect(await run('deleteCert', { certId: id })).toEqual(deleted);
     expect(await run('deleteCert', { certId: id })).toMatchObject({ error: 'Not found cert by certId' });
     expect(await run('certificate')).toMatchObject({ success: true, certificates: [] });
 
     expect(await run('logout', { tokenId, userType: UserType.USER })).toMatchObject({ success: true });
-    expect(await run('logout', { tokenId, userType: UserType.USER })).toMatchObject({ success: false });
+    expect(await run('logout', { tokenId })).toMatchObject({ error: 'No active login session.' });
     const change = { tokenId, pin: PIN, newPin: NEW_PIN };
     expect(await run('changepin', change)).toMatchObject({ success: true });
     expect(await run('changepin', change)).toMatchObject({ success: false });

@@ -114,7 +114,9 @@ async function crypt(
   return answer({ datab64: '' }, await certificates()[operation](text(tokenId), ...request));
 }
 
+/** The user's when absent. */
 function toUserType(member: unknown): UserType {
+  if (member === undefined) return UserType.USER;
   if (member === UserType.SO || member === UserType.USER || member === UserType.CONTEXT_SPECIFIC)
     return member;
   throw new Error(invalidRequest());
