@@ -75,6 +75,8 @@ beforeEach(() => {
   session.setProxy({ mode: 'direct' });
 });
 afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllEnvs();
   for (const close of closing.splice(0)) close();
 });
 
@@ -176,6 +178,16 @@ describe('a proxy script', () => {
   });
 });
 
+it('follows the proxy settings of the system when they change', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  vi.stubEnv('http_proxy', 'office.example:8080');
+  session.setProxy({ mode: 'system' });
+  expect(await session.resolveProxy('http://shop.example/')).toBe('PROXY office.example:8080');
+  vi.stubEnv('http_proxy', 'home.example:80');
+  vi.advanceTimersByTime(61_000);
+  expect(await session.resolveProxy('http://shop.example/')).toBe('PROXY home.example:80');
+});
+
 describe('failures have the names that the texts are chosen by', () => {
   const cases: { name: string; code: string; url: () => Promise<string>; rules?: () => Promise<string> }[] = [
     {
@@ -242,13 +254,15 @@ describe('failures have the names that the texts are chosen by', () => {
   });
 
   it('ERR_ABORTED for a request that is given up, or whose connection is closed', async () => {
-    const url = `http://127.0.0.1:${await listen(createTcpServer((socket) => socket.on('error', () => {})))}`;
+    const arrived = vi.fn();
+    const silent = createTcpServer((socket) => void socket.on('error', () => {}).once('data', arrived));
+    const url = `http://127.0.0.1:${await listen(silent)}`;
     const control = new AbortController();
     const first = expect(session.request({ url, signal: control.signal })).rejects.toThrow(
       'net::ERR_ABORTED',
     );
     const second = expect(session.request({ url })).rejects.toThrow('net::ERR_ABORTED');
-    await new Promise((resolve) => setTimeout(resolve, 100));
+    await vi.waitFor(() => expect(arrived).toHaveBeenCalledTimes(2), 10_000);
     control.abort();
     await first;
     session.closeAllConnections();

@@ -50,11 +50,14 @@ const PROXY_CONNECT_TIMEOUT_MS = 10_000;
 /** For so long a proxy that could not be reached is tried after the others. */
 const DEAD_PROXY_MS = 300_000;
 const MAX_REDIRECTS = 20;
+/** The settings of the system are read again after this time: nobody tells when a laptop has moved. */
+const SYSTEM_SETTINGS_MS = 60_000;
 
 /** HTTP with shared proxy settings, credentials and certificate checks. */
 export class NetworkSession {
   private proxyConfig: ProxyConfig = { mode: 'system' };
   private resolver: Promise<Resolver> | undefined;
+  private resolverSince = 0;
   private headerHook: HeaderHook = (headers) => headers;
   private certificateHook: CertificateHook | undefined;
   /** Authorization headers by the proxy or server that took them. */
@@ -84,7 +87,11 @@ export class NetworkSession {
 
   /** The routes to an address in the form of a PAC answer. */
   async resolveProxy(url: string): Promise<string> {
-    this.resolver ??= createResolver(this.proxyConfig);
+    const isOld = this.proxyConfig.mode === 'system' && Date.now() - this.resolverSince > SYSTEM_SETTINGS_MS;
+    if (!this.resolver || isOld) {
+      this.resolver = createResolver(this.proxyConfig);
+      this.resolverSince = Date.now();
+    }
     const loading = this.resolver;
     try {
       return await (await loading)(new URL(url));
