@@ -1,9 +1,14 @@
+import { setDefaultAutoSelectFamilyAttemptTimeout } from 'node:net';
 import { NetworkSession } from './session';
 
 export type { CertificateCheck, CertificateHook } from './certificate-check';
 export { isOnline, resolveHost } from './host-network';
 export { NetError } from './net-error';
 export * from './session';
+
+// By default the runtime leaves an address of a server for the next one after 250 ms, for good. On a slow line
+// that is too short, and the next one is often an IPv6 address that can't be reached.
+setDefaultAutoSelectFamilyAttemptTimeout(2_000);
 
 /** The session of the program's own requests. */
 export const defaultSession = new NetworkSession();
