@@ -25,7 +25,8 @@ function post(message: PageMessage): void {
 
 const callbacks = new Map<string, ReceiveCallback[]>();
 const invocations = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>();
-let lastId = 0;
+// Each page starts behind the ids of the page before, whose answers can still arrive.
+let lastId = Date.now();
 let title: string | undefined;
 
 const admits = (channels: readonly string[], channel: string) => channels.includes(channel);

@@ -244,6 +244,22 @@ describe('the bridge', () => {
     expect(await ask('render', 1)).toEqual({ error: 'Invalid Channel' });
   });
 
+  it('gives the answer to a page that has gone to no other', async () => {
+    const answers: ((value: string) => void)[] = [];
+    desktop.handle('main', () => new Promise((resolve) => answers.push(resolve)));
+    const reloaded = await openWindow({}, { target: 'reloaded' });
+    const itsPage = await pageOf(reloaded);
+    await itsPage.evaluate(() => void ipc.invoke('main', 1));
+    await eventually(() => expect(answers).toHaveLength(1));
+    await reloaded.load({ target: 'reloaded' });
+    const answer = itsPage.evaluate(() => ipc.invoke('main', 2));
+    await eventually(() => expect(answers).toHaveLength(2));
+    answers[0]!('for the first page');
+    answers[1]!('for the second page');
+    expect(await answer).toBe('for the second page');
+    reloaded.close();
+  });
+
   it('carries 14 MB of text both ways unharmed', async () => {
     desktop.handle('main', (data) => data);
     const isSame = await page.evaluate(async () => {
