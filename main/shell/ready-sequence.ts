@@ -8,6 +8,7 @@ import { Logger } from '../core/logger';
 import { Misc } from '../core/misc';
 import { ProxyManager } from '../core/net/proxy-manager';
 import { currentLanguage, t } from '../locales';
+import { TokenManager } from '../token/token-manager';
 import { AppContext } from './app-context';
 import { handleError } from './critical-error';
 import { handleLastArgument, toLogText } from './custom-uri';
@@ -27,6 +28,7 @@ const STEPS: readonly [label: string, step: (startMs: number) => unknown][] = [
     '3) Initialize Widget (Locale and Task Tray) ',
     () => AppContext.getInstance().createTray(MenuFactory.create),
   ],
+  ['6) Try device token login', checkDeviceToken],
   ['9) App Ready Message ', tellReady],
   ['10) Handle command line argument (custom URI or SMPB decryption)', handleCommandLine],
 ];
@@ -75,6 +77,22 @@ async function prepare(): Promise<void> {
       }),
     ),
   );
+}
+
+/** The user can do nothing about a device token that refuses, so only the log hears of it. */
+async function checkDeviceToken(): Promise<void> {
+  const token = TokenManager.getInstance().getDeviceToken();
+  if (!token) {
+    log.info('AppEvent[ready]:6) No device token, skipping its login');
+    return;
+  }
+  try {
+    const result = await token.verifyLoginAndUpdatePin();
+    log.info(`AppEvent[ready]:6) result=${JSON.stringify(result)}`);
+  } catch (error) {
+    const reason = Misc.getErrMsg(error);
+    log.error(`AppEvent[ready]:6) Caught exception while trying to login with HVL token: ${reason}`);
+  }
 }
 
 function tellReady(startMs: number): void {

@@ -10,6 +10,7 @@ import { makeToken, PIN, SO_PIN } from '../../testbed/tokens';
 import { ConfigManager } from '../core/config/config-manager';
 import { Logger } from '../core/logger';
 import { type CmdResponse, ShellExec } from '../core/shell-exec';
+import { DeviceToken } from '../token/kinds/device-token';
 import { TokenManager } from '../token/token-manager';
 import { AppContext } from './app-context';
 import { handleError } from './critical-error';
@@ -89,8 +90,10 @@ describe('The running program', () => {
     recordLog();
     // One step fails, and the later ones run all the same.
     vi.spyOn(context(), 'initialize').mockRejectedValueOnce(new Error('no memory'));
+    const checkDeviceToken = vi.spyOn(DeviceToken.prototype, 'verifyLoginAndUpdatePin');
     desktop.start();
     await eventually(() => expect(lines.join('\n')).toContain('Now Application is ready'));
+    expect(await checkDeviceToken.mock.results[0]?.value).toEqual({ success: false, error: '' });
     expect(desktop.boxes.at(-1)).toMatchObject({ type: 'error', message: 'no memory' });
     await context().reload();
   });
