@@ -1,14 +1,32 @@
 import { randomUUID } from 'node:crypto';
 import { renameSync, rmSync, writeFileSync } from 'node:fs';
+import { Misc } from './misc';
+
+const RENAME_TRIES = 10;
+const RENAME_PAUSE_MS = 50;
 
 /** Writes the whole file or leaves the old one: a crash or a full disk never gives half a file. */
 export function writeWholeFile(file: string, data: string | Uint8Array): void {
   const temporary = `${file}.${randomUUID()}.tmp`;
   try {
     writeFileSync(temporary, data, { mode: 0o600, flush: true });
-    renameSync(temporary, file);
+    replace(temporary, file);
   } catch (error) {
     rmSync(temporary, { force: true });
     throw error;
+  }
+}
+
+/** On Windows a virus scanner often holds a new file for a moment, and nobody can rename it then. */
+function replace(temporary: string, file: string): void {
+  for (let tries = 1; ; tries++) {
+    try {
+      renameSync(temporary, file);
+      return;
+    } catch (error) {
+      const isHeld = ['EPERM', 'EACCES', 'EBUSY'].includes((error as NodeJS.ErrnoException).code ?? '');
+      if (!Misc.isWin() || !isHeld || tries === RENAME_TRIES) throw error;
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, RENAME_PAUSE_MS);
+    }
   }
 }
