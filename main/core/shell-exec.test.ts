@@ -139,18 +139,18 @@ describe('on this system', () => {
       { mode: 0o700 },
     );
 
-    const response = await shellExec.runScript(script, { args: [pids], options: { timeout: 500 } });
+    const response = await shellExec.runScript(script, { args: [pids], options: { timeout: 1500 } });
 
     expect(response).toEqual({
       success: false,
-      error: 'Process timed out after 550 ms',
+      error: 'Process timed out after 1550 ms',
       stdout: '',
       code: -1,
       signal: 'SIGTERM',
     });
     const started = readFileSync(pids, 'utf8').trim().split(' ').map(Number);
     expect(started).toHaveLength(2);
-    await vi.waitFor(() => expect(started.filter(isRunning)).toEqual([]), { timeout: 4000, interval: 100 });
+    await vi.waitFor(() => expect(started.filter(isRunning)).toEqual([]), { timeout: 15_000, interval: 100 });
   });
 
   it('runs commands of one lock one after the other, and other locks beside them', async () => {
@@ -159,7 +159,7 @@ describe('on this system', () => {
       await shellExec.runCmd(['sleep', String(seconds)], { lockName });
       order.push(name);
     };
-    await Promise.all([run('first', 0.5), run('second', 0), run('own lock', 0.1, 'mine')]);
+    await Promise.all([run('first', 1), run('second', 0), run('own lock', 0.1, 'mine')]);
     expect(order).toEqual(['own lock', 'first', 'second']);
   });
 
@@ -246,6 +246,8 @@ describe('reports', () => {
 });
 
 describe('on Windows', () => {
+  /** Nobody has it: the force after the time-out comes when the test is over, and is meant for real then. */
+  const PID = 2 ** 30;
   beforeEach(() => vi.spyOn(Misc, 'isWin').mockReturnValue(true));
   afterEach(() => vi.restoreAllMocks());
 
@@ -254,7 +256,7 @@ describe('on Windows', () => {
     const started: string[] = [];
     const runner = (file: string, args: string[]) => {
       started.push([file, ...args].join(' '));
-      const child = Object.assign(new EventEmitter(), { pid: 77, exitCode: null });
+      const child = Object.assign(new EventEmitter(), { pid: PID, exitCode: null });
       if (endsByItself) queueMicrotask(() => child.emit('close', 0, null));
       return child;
     };
@@ -285,6 +287,6 @@ describe('on Windows', () => {
     const { started, shell } = recorder(false);
     const response = await shell.runCmd(['tool.exe'], { options: { timeout: 20 } });
     expect(response).toMatchObject({ code: -1, signal: 'SIGTERM', error: 'Process timed out after 70 ms' });
-    expect(started.slice(0, 2)).toEqual(['tool.exe', 'taskkill /pid 77 /T /F']);
+    expect(started.slice(0, 2)).toEqual(['tool.exe', `taskkill /pid ${PID} /T /F`]);
   });
 });

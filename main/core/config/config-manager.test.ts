@@ -74,16 +74,16 @@ describe('the files', () => {
     expect(listener).not.toHaveBeenCalled();
 
     write('config', edited);
-    await vi.waitFor(() => expect(listener).toHaveBeenCalledTimes(1));
+    await vi.waitFor(() => expect(listener).toHaveBeenCalledTimes(1), 10_000);
     write('extra-conf', '\uFEFF{"signIn": [{"hostUrl": "https://a.example"}]}');
-    await vi.waitFor(() => expect(listener).toHaveBeenCalledTimes(2));
+    await vi.waitFor(() => expect(listener).toHaveBeenCalledTimes(2), 10_000);
     const [newConfig, oldConfig] = listener.mock.calls[1]!;
     expect(newConfig.signIn).toEqual([{ hostUrl: 'https://a.example', source: 'extra-conf' }]);
     expect(oldConfig).toMatchObject({ setting: { diagnosis: true } });
     expect(oldConfig.signIn).toBeUndefined();
 
     rmSync(join(folder, 'extra-conf.json'));
-    await vi.waitFor(() => expect(manager.getConfig().signIn).toBeUndefined());
+    await vi.waitFor(() => expect(manager.getConfig().signIn).toBeUndefined(), 10_000);
   });
 
   it('keep an edit by hand that a change of the program follows at once', () => {

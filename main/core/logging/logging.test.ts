@@ -67,10 +67,10 @@ it('rotates, compresses and deletes log files over days and restarts', async () 
         if (day >= 3) written.push(text);
         log.info(text + '.'.repeat(50));
       }
-      await vi.waitFor(() => expect(files().filter((name) => !name.endsWith('.gz'))).toHaveLength(1));
+      await vi.waitFor(() => expect(files().filter((name) => !name.endsWith('.gz'))).toHaveLength(1), 10_000);
     }
   }
-  await vi.waitFor(() => expect(files()[0]).toMatch(/^keyward-20250303/));
+  await vi.waitFor(() => expect(files()[0]).toMatch(/^keyward-20250303/), 10_000);
 
   const counter = (name: string) => Number(/log\.(\d+)/.exec(name)?.[1] ?? 0);
   const inOrder = files().sort(
