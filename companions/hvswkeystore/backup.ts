@@ -17,12 +17,16 @@ interface BackupFile extends Stretching {
 const PASSWORD_COST = 2 ** 17;
 
 function readFiles(folder: string): Record<string, string> {
-  const names = readdirSync(folder, { recursive: true, withFileTypes: true })
+  const paths = readdirSync(folder, { recursive: true, withFileTypes: true })
     .filter((entry) => entry.isFile() && !entry.name.endsWith(UNFINISHED))
-    .map((entry) => join(entry.parentPath, entry.name));
-  return Object.fromEntries(
-    names.map((path) => [path.slice(folder.length + 1).replaceAll('\\', '/'), readFileSync(path, 'utf8')]),
-  );
+    .map((entry) =>
+      join(entry.parentPath, entry.name)
+        .slice(folder.length + 1)
+        .replaceAll('\\', '/'),
+    )
+    // Finder leaves a ".DS_Store" in folders that it shows.
+    .filter(isPlainPath);
+  return Object.fromEntries(paths.map((path) => [path, readFileSync(join(folder, path), 'utf8')]));
 }
 
 export function writeBackup(token: TokenFolder, password: string, path: string): void {
@@ -56,7 +60,7 @@ export function readBackup(
   try {
     for (const [file, text] of Object.entries(files)) {
       // A file made by somebody else must not write outside its folder.
-      if (!file.split('/').every(isPlainName)) throw new Error('The backup names a file outside its token');
+      if (!isPlainPath(file)) throw new Error('The backup names a file outside its token');
       mkdirSync(dirname(join(folder, file)), { recursive: true, mode: 0o700 });
       writeFileSync(join(folder, file), text, { mode: 0o600 });
     }
@@ -68,6 +72,7 @@ export function readBackup(
 }
 
 const isPlainName = (name: string) => /^[\w-][\w.-]*$/.test(name);
+const isPlainPath = (path: string) => path.split('/').every(isPlainName);
 
 function parseBackup(text: string): BackupFile {
   let backup: Partial<BackupFile> | undefined;

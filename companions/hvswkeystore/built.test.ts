@@ -172,6 +172,8 @@ it('saves, deletes and restores a token with its serial number, PINs and objects
   const { serialNumber } = library.C_GetTokenInfo(slot);
   session.create({ ...data, token: true, private: true, label: 'kept' });
   library.C_Finalize();
+  // As Finder does when somebody looks into the folder.
+  for (const name of readdirSync(tokens)) writeFileSync(join(tokens, name, '.DS_Store'), 'Bud1');
 
   const file = join(homedir(), 'HVL.bkup');
   const outdir = join(homedir(), 'restored');
