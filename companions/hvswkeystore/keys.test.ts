@@ -1,9 +1,10 @@
 import { generateKeyPairSync, type KeyObject, randomBytes } from 'node:crypto';
 import { expect, it } from 'vitest';
-import { CKR, KeyType, ObjectClass } from '../../platform/cryptoki/constants';
+import { CKF, CKR, KeyType, ObjectClass } from '../../platform/cryptoki/constants';
+import { Session } from '../../platform/cryptoki/session';
 import { load, makeToken } from './fixture';
 
-const { session } = makeToken(load());
+const { slot, session } = makeToken(load());
 const DATA = Buffer.from('to be signed');
 
 function unwrap(privateKeyInfo: Buffer, template: object) {
@@ -61,6 +62,16 @@ it('builds an RSA key from its primes, with or without the zeros of DER integers
   });
   expect(key.getAttribute('publicKeyInfo')).toEqual(toSpki(publicKey));
   expect(session.createSign('SHA256_RSA_PKCS', key).once(DATA)).toHaveLength(256);
+});
+
+it('keeps no half of a key pair whose other half is refused', () => {
+  const reader = new Session(session.lib.C_OpenSession(slot, CKF.SERIAL_SESSION), undefined, session.lib);
+  const id = Buffer.from('half');
+  const paramsEC = Buffer.from('06082a8648ce3d030107', 'hex');
+  expect(() => reader.generateKeyPair('EC_KEY_PAIR_GEN', { paramsEC, id, token: true }, { id })).toThrow(
+    'CKR_SESSION_READ_ONLY',
+  );
+  expect(reader.find({ id }).length).toBe(0);
 });
 
 it.each([

@@ -356,7 +356,12 @@ export class KeyStoreLibrary implements Cryptoki {
     const pair = makeKeyPair(mechanism, parseTemplate(publicTemplate), parseTemplate(privateTemplate));
     // The private key goes first: without it the public one would be of no use.
     const privateKey = this.#add(session, pair.privateKey);
-    return { publicKey: this.#add(session, pair.publicKey), privateKey };
+    try {
+      return { publicKey: this.#add(session, pair.publicKey), privateKey };
+    } catch (error) {
+      this.#session(session).token.remove(toNumber(privateKey));
+      throw error;
+    }
   }
 
   C_UnwrapKey(
