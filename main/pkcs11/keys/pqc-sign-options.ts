@@ -1,6 +1,9 @@
 import { isRecord } from '../../../common/is-record';
 import { CKH } from '../../../platform/cryptoki/constants';
+import { Logger } from '../../core/logger';
 import { BASE64_RE, MAX_PQC_CONTEXT_LEN } from '../params';
+
+const logger = Logger.getLogger('PqcSignOptions');
 
 export interface PqcSignOptions {
   hashAlgo?: string;
@@ -16,6 +19,7 @@ export function parsePqcSignOptions(options: unknown): PqcSignOptions {
     throw new Error(`Invalid hedgeVariant=${hedgeVariant}`);
   }
   const context = parseContext(given.contextb64);
+  logger.silly(`parsePqcSignOptions():hedgeVariant=${hedgeVariant} contextLength=${context?.length ?? 0}`);
   return { hashAlgo: given.hashAlgo as string | undefined, hedgeVariant, ...(context && { context }) };
 }
 
