@@ -1,15 +1,20 @@
 import { format, transports } from 'winston';
 import type { LoggerConfig } from '../../../common/configuration';
-import { Logger } from '../logger';
+import { LOG_LEVELS, Logger, type LogLevel } from '../logger';
 import { DailyFile } from './daily-file';
 import { type DailyRotateConfig, formatTime } from './log-files';
 import { cleanupRotatedLogs } from './retention';
 
 const DEFAULT_TIMESTAMP = 'YYYY-MM-DD HH:mm:ss.SSS';
 
+/** The library would write nothing at all, not even errors, at a level that it doesn't know. */
+export function toLogLevel(text: string | undefined): LogLevel {
+  return LOG_LEVELS.find((level) => level === String(text).toLowerCase()) ?? 'info';
+}
+
 /** The `logger` section of the settings, as the logging library takes it. */
 export class InternalLoggerConfig {
-  readonly level: string;
+  readonly level: LogLevel;
   readonly timestamp: string;
   readonly dailyRotateConfig: DailyRotateConfig | undefined;
   private readonly dailyRotate: InstanceType<typeof transports.Stream> | undefined;
@@ -20,7 +25,7 @@ export class InternalLoggerConfig {
     settings: Partial<LoggerConfig> = {},
     private readonly now: () => Date = () => new Date(),
   ) {
-    this.level = settings.format?.level ?? 'info';
+    this.level = toLogLevel(settings.format?.level);
     this.timestamp = settings.format?.timestamp ?? DEFAULT_TIMESTAMP;
     // The console itself survives a terminal that has gone; the stream under it would end the program.
     if (settings.console?.enable) this.console = new transports.Console({ forceConsole: true });

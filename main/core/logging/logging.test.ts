@@ -56,6 +56,16 @@ it('writes one line for each call, and follows the level at once', () => {
   expect(vi.mocked(console.log).mock.calls.slice(-2).join('\n')).toBe(text.trimEnd());
 });
 
+it.each([
+  { level: 'Debug', text: 'debug error ' },
+  { level: 'loud', text: 'error ' },
+])('writes at the level "$level" of an edit by hand: $text', ({ level, text }) => {
+  startLogging({ ...settings(), format: { level, timestamp: '' } }, now);
+  log.debug('debug ');
+  log.error('error ');
+  expect(read('keyward-20250304.log').replace(/^.*Test\.|\n/gm, '')).toBe(text);
+});
+
 it('rotates, compresses and deletes log files over days and restarts', async () => {
   const written: string[] = [];
   for (let day = 1; day <= 10; day++) {

@@ -2,7 +2,7 @@ import { existsSync, mkdirSync } from 'node:fs';
 import { createLogger } from 'winston';
 import type { LoggerConfig } from '../../../common/configuration';
 import { Logger } from '../logger';
-import { InternalLoggerConfig } from './internal-logger-config';
+import { InternalLoggerConfig, toLogLevel } from './internal-logger-config';
 
 /** Sends the lines of all modules where the settings say. Until then they go to the console. */
 export function startLogging(settings: Partial<LoggerConfig> | undefined, now?: () => Date): void {
@@ -18,7 +18,7 @@ export function startLogging(settings: Partial<LoggerConfig> | undefined, now?: 
       return root.level;
     },
     set level(level) {
-      root.level = level;
+      root.level = toLogLevel(level);
     },
     write: (level, moduleName, message) => void root.log({ level, moduleName, message }),
   });
