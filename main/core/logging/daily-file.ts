@@ -14,7 +14,14 @@ import { join } from 'node:path';
 import { Writable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { createGzip } from 'node:zlib';
-import { DATE_TOKEN, type DailyRotateConfig, formatTime, GZIP_EXTENSION, listLogFiles } from './log-files';
+import {
+  DATE_TOKEN,
+  type DailyRotateConfig,
+  formatTime,
+  GZIP_EXTENSION,
+  type LogFile,
+  listLogFiles,
+} from './log-files';
 
 const UNITS = { k: 1024, m: 1024 ** 2, g: 1024 ** 3 };
 
@@ -68,8 +75,10 @@ export class DailyFile extends Writable {
     }
     if (this.file) closeSync(this.file.fd);
     this.file = file;
+    // As they are now: files that another start of the program begins later aren't closed yet.
+    const closed = listLogFiles(this.config).filter(({ fullPath }) => fullPath !== file.path);
     this.compressing = this.compressing
-      .then(() => this.compressClosed())
+      .then(() => this.compress(closed))
       .catch((error) => console.error('DailyFile: cannot compress a log file:', error))
       .then(() => void this.emit('new', file.path));
     return file;
@@ -91,11 +100,11 @@ export class DailyFile extends Writable {
   }
 
   /** Also takes those that an earlier run left behind. */
-  private async compressClosed(): Promise<void> {
+  private async compress(closed: LogFile[]): Promise<void> {
     if (!this.config.zippedArchive) return;
-    for (const { fullPath, zipped } of listLogFiles(this.config)) {
+    for (const { fullPath, zipped } of closed) {
       const target = fullPath + GZIP_EXTENSION;
-      if (zipped || fullPath === this.file?.path || existsSync(target)) continue;
+      if (zipped || !existsSync(fullPath) || existsSync(target)) continue;
       // A second start of the program may be at the same file.
       const part = `${target}.${randomUUID()}`;
       try {
