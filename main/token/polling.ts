@@ -76,6 +76,8 @@ async function checkKeyStore(manager: TokenManager, keyStore: KeyStore): Promise
     return [];
   }
   const slots = module.getSlots(true);
+  const held = manager.findTokenByKeyStoreId(id);
+  if (slots.length !== availableSlots || held.length > 0) manager.triedAgain.delete(id);
   if (slots.length < availableSlots) {
     log.info(`checkRemovableTokens():${id}:Removed slot from ${availableSlots} to ${slots.length}`);
     return removeSlots(manager, keyStore, slots);
@@ -85,9 +87,18 @@ async function checkKeyStore(manager: TokenManager, keyStore: KeyStore): Promise
     return insertSlots(manager, keyStore, slots);
   }
   if (slots.length === 0) return [];
-  const held = manager.findTokenByKeyStoreId(id);
+  if (held.length === 0) return tryAgain(manager, keyStore);
   const lost = held.filter((token) => token.status === 'ACTIVE' && !hasSession(token));
   return lost.length > 0 ? replaceTokens(manager, keyStore, slots, lost) : updateSlots(manager, slots);
+}
+
+/** A token may be busy when it has just been plugged in, and then its load fails. Once more must do. */
+async function tryAgain(manager: TokenManager, keyStore: KeyStore): Promise<TokenEvent[]> {
+  if (manager.triedAgain.has(keyStore.id)) return [];
+  manager.triedAgain.add(keyStore.id);
+  await manager.load(keyStore);
+  const found = manager.findTokenByKeyStoreId(keyStore.id);
+  return found.map(({ label }) => ({ tokenLabel: label, event: 'inserted' }));
 }
 
 /** `lost` were pulled out between two passes, and put back or exchanged for others. */

@@ -3,12 +3,14 @@ import { readdirSync, rmSync } from 'node:fs';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { UserType } from '../../common/enums';
 import type { Result } from '../../common/result';
-import { CKF, CKS } from '../../platform/cryptoki/constants';
+import { CKF, CKR, CKS } from '../../platform/cryptoki/constants';
+import { Pkcs11Error } from '../../platform/cryptoki/error';
 import { Session } from '../../platform/cryptoki/session';
 import { configure, type Device, keyStore, makeDevice } from '../../testbed/key-stores';
 import { PIN, SO_PIN, softHsm, softwareLibrary } from '../../testbed/tokens';
 import { ConfigManager } from '../core/config/config-manager';
 import { TOKEN_DIR } from '../core/context-utils';
+import { Slot } from '../pkcs11/slot';
 import type { Certificate } from '../pki/certificate';
 import { deriveSoPin, deriveUserPin } from './kinds/device-pins';
 import { DeviceToken } from './kinds/device-token';
@@ -183,6 +185,29 @@ describe('Removable tokens', () => {
       [event('Card B', 'inserted')],
     ]);
     expect(renewPending).toHaveBeenCalledTimes(4);
+  });
+
+  it('get one more chance when they were busy as they were plugged in', async () => {
+    cards.plug();
+    await manager.checkRemovableTokens();
+    const open = vi.spyOn(Slot.prototype, 'open');
+    const fail = () => {
+      throw new Pkcs11Error(CKR.DEVICE_ERROR, 'C_OpenSession');
+    };
+    open.mockImplementationOnce(fail);
+    cards.plug('Card A');
+    await manager.checkRemovableTokens();
+    expect(ids()).toEqual([]);
+    expect(await manager.checkRemovableTokens()).toEqual(changes(event('Card A', 'inserted')));
+    expect(ids()).toEqual(['ETOKEN-0']);
+
+    cards.plug();
+    await manager.checkRemovableTokens();
+    open.mockClear().mockImplementation(fail);
+    cards.plug('Card A');
+    for (let pass = 0; pass < 4; pass++) await manager.checkRemovableTokens();
+    expect(open).toHaveBeenCalledTimes(2);
+    open.mockRestore();
   });
 
   it('keep their object and their login as long as they are plugged in', async () => {

@@ -49,6 +49,8 @@ export class TokenManager extends TokenRegistry {
   private readonly loads = new AsyncLock();
   /** Key stores of which the log says already that they have no library. */
   readonly moduleNotFoundWarned: string[] = [];
+  /** Key stores of which no token could be made ready, and that had their second try. */
+  readonly triedAgain = new Set<string>();
 
   static getInstance(): TokenManager {
     TokenManager.instance ??= new TokenManager();
@@ -303,6 +305,7 @@ export class TokenManager extends TokenRegistry {
     this.keystores.clear();
     this.modules.clear();
     this.tokens.clear();
+    this.triedAgain.clear();
   }
 }
 
