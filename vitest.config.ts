@@ -4,7 +4,8 @@ export default defineConfig({
   test: {
     include: ['**/*.test.{ts,tsx}'],
     exclude: ['**/node_modules/**', 'dist/**', 'libs/**'],
-    testTimeout: 20_000,
+    // PINs and key pairs cost much time on a busy machine.
+    testTimeout: 60_000,
     hookTimeout: 60_000,
     silent: 'passed-only',
     globalSetup: ['testbed/site.ts'],

@@ -236,7 +236,7 @@ describe('trust in the signer', () => {
     await expect(checkChain(signedData)).rejects.toThrow('Not yet implemented.');
   });
 
-  describe('on macOS', { timeout: 20_000 }, () => {
+  describe('on macOS', () => {
     beforeAll(() => poseAs('mac'));
     afterEach(() => expect(readdirSync(TEMP_DIR)).toEqual([]));
 

@@ -101,7 +101,7 @@ describe('PKCS7', () => {
     }
   });
 
-  it('reads a bundle of many certificates', { timeout: 20_000 }, () => {
+  it('reads a bundle of many certificates', () => {
     expect(PKCS7.parse(PKCS7.generate(Array(400).fill(der[0]))).certs).toHaveLength(400);
   });
 

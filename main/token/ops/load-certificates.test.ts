@@ -5,6 +5,7 @@ import { KeyTypeStr, UserType } from '../../../common/enums';
 import { CKA, KeyType, ObjectClass } from '../../../platform/cryptoki/constants';
 import type { Handle } from '../../../platform/cryptoki/types';
 import { type CertificateRequest, issue, toDer } from '../../../testbed/certificates';
+import { startCpuClock } from '../../../testbed/cpu-clock';
 import {
   initializeToken,
   loadToken,
@@ -148,11 +149,9 @@ describe('A listing', () => {
       await token.importX509Cert(token.crypto!.session, Buffer.of(serial), certificate);
     }
     reads.count = 0;
-    // Time of the processor: other tests run beside this one.
-    const start = process.cpuUsage();
+    const usedMs = startCpuClock();
     expect((await token.loadCertificates()).size).toBe(200);
-    const { user, system } = process.cpuUsage(start);
-    expect((user + system) / 1000).toBeLessThan(1000);
+    expect(usedMs()).toBeLessThan(1000);
     expect(reads.count).toBe(200);
     await token.loadCertificates();
     const later = await restart(token);
