@@ -50,9 +50,11 @@ export class MessageBoxes {
       page.once('close', () => resolve(byFrame));
       page.browser().once('disconnected', () => resolve(byFrame));
     });
-    const pressed = this.fill(page, { ...rest, detail, buttons, icon: icon && imageAddress(icon) }).catch(
-      () => closed,
-    );
+    const box = { ...rest, detail, buttons, icon: icon && imageAddress(icon) };
+    const pressed = this.fill(page, box).catch((error) => {
+      this.log.debug(`A message box has ended: ${error.message}`);
+      return byFrame;
+    });
     const answer = await Promise.race([pressed, closed]);
     await page.close().catch(() => undefined);
     return answer;
@@ -64,6 +66,8 @@ export class MessageBoxes {
     const [height, left, top] = await page.evaluate(draw, box, WIDTH);
     const session = await page.createCDPSession();
     const { windowId } = await session.send('Browser.getWindowForTarget');
+    // A maximised window ignores its size.
+    await session.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'normal' } });
     const bounds = { left, top, width: WIDTH, height };
     await session.send('Browser.setWindowBounds', { windowId, bounds });
     await page.bringToFront();
