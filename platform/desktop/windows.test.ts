@@ -244,15 +244,16 @@ describe('the bridge', () => {
     expect(await ask('render', 1)).toEqual({ error: 'Invalid Channel' });
   });
 
-  it('gives the answer to a page that has gone to no other', async () => {
+  it('keeps a late answer from the page loaded meanwhile', async () => {
     const answers: ((value: string) => void)[] = [];
     desktop.handle('main', () => new Promise((resolve) => answers.push(resolve)));
-    const reloaded = await openWindow({}, { target: 'reloaded' });
-    const itsPage = await pageOf(reloaded);
-    await itsPage.evaluate(() => void ipc.invoke('main', 1));
+    const reloaded = await openWindow({}, { target: 'early' });
+    await (await pageOf(reloaded)).evaluate(() => void ipc.invoke('main', 1));
     await eventually(() => expect(answers).toHaveLength(1));
-    await reloaded.load({ target: 'reloaded' });
-    const answer = itsPage.evaluate(() => ipc.invoke('main', 2));
+    await reloaded.load({ target: 'late' });
+    const search = (page: Page) => page.evaluate(() => location.search).catch(() => '');
+    const latePage = await findPage(async (page) => (await search(page)) === '?target=late');
+    const answer = latePage.evaluate(() => ipc.invoke('main', 2));
     await eventually(() => expect(answers).toHaveLength(2));
     answers[0]!('for the first page');
     answers[1]!('for the second page');
