@@ -33,6 +33,14 @@ describe('X509', () => {
     expect(names(result)).toEqual(['CN=A', 'CN=B', 'CN=C']);
   });
 
+  it.each(['utf8', 'latin1'] as const)(
+    'passes over names with umlauts around the blocks, in %s',
+    (encoding) => {
+      const text = `Bag Attributes\n    friendlyName: Zoë\n${pem[0]}`;
+      expect(names(X509.parse(Buffer.from(text, encoding).toString('base64')))).toEqual(['CN=A']);
+    },
+  );
+
   it('reads DER, its base64 as a text file, and the URL alphabet alike', () => {
     const urlAlphabet = der[0]!.replaceAll('+', '-').replaceAll('/', '_').replaceAll('=', '');
     for (const file of [der[0]!, base64(der[0]!), urlAlphabet]) {

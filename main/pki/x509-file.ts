@@ -11,7 +11,8 @@ export function readX509File(datab64: string): pkijs.Certificate[] {
 }
 
 function certificateBytes(file: Uint8Array<ArrayBuffer>): Uint8Array<ArrayBuffer>[] {
-  if (!Misc.isAscii(file)) return [file];
+  // Other programs write names around the blocks of a PEM text, in any encoding. DER starts with a SEQUENCE.
+  if (file[0] === 0x30 && !Misc.isAscii(file)) return [file];
   const text = Buffer.from(file).toString('latin1');
   if (text.includes('----BEGIN CERTIFICATE-----')) return decodePEM(text, 'CERTIFICATE');
   return [Misc.base64ToUint8Array(text)];
