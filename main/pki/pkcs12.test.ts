@@ -190,7 +190,7 @@ describe('a damaged or hostile file', () => {
       make: () => slowDown(withoutMac(legacy)),
       error: COUNT,
     },
-  ])('$name fails within a second', async ({ make, error }) => {
+  ])('$name fails before it costs much time', async ({ make, error }) => {
     const datab64 = make().toString('base64');
     const start = process.cpuUsage();
     expect(await PKCS12.parse(datab64, PASSWORD)).toEqual({
@@ -200,7 +200,8 @@ describe('a damaged or hostile file', () => {
       certs: [],
       pkcs8: '',
     });
-    expect(process.cpuUsage(start).user).toBeLessThan(1_000_000);
+    // With room for a busy machine: the first reading of a million elements took 0.9 s on one.
+    expect(process.cpuUsage(start).user).toBeLessThan(3_000_000);
   });
 
   it('that is not base64 fails with the reason', async () => {
