@@ -4,9 +4,10 @@ import { join } from 'node:path';
 import { afterAll } from 'vitest';
 
 // Modules read the home folder once, when they load: each test file gets its own, so that no test
-// can touch the developer's settings or tokens.
+// can touch the developer's settings or tokens. What a test leaves in the temporary folder goes with it.
 const home = mkdtempSync(join(tmpdir(), 'keyward-test-'));
 process.env.HOME = home;
 process.env.USERPROFILE = home;
+process.env.TMPDIR = home;
 
 afterAll(() => rmSync(home, { recursive: true, force: true }));
