@@ -114,10 +114,9 @@ async function crypt(
   return answer({ datab64: '' }, await certificates()[operation](text(tokenId), ...request));
 }
 
-/** The user's when absent. */
+/** The user when absent. */
 function toUserType(member: unknown): UserType {
-  if (member === undefined) return UserType.USER;
-  if (member === UserType.SO || member === UserType.USER || member === UserType.CONTEXT_SPECIFIC)
-    return member;
+  const type = member ?? UserType.USER;
+  if (type === UserType.SO || type === UserType.USER || type === UserType.CONTEXT_SPECIFIC) return type;
   throw new Error(invalidRequest());
 }
