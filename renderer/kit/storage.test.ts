@@ -45,6 +45,11 @@ describe('stored table', () => {
       text: '{"meta":{"currentPage":"x","pageSize":-1,"sort":{},"filters":{"a":[null]},"totalItems":3},"visibleColumns":{}}',
       record: { meta: { totalItems: 3 }, visibleColumns: [] },
     },
+    {
+      name: 'a date range without its dates',
+      text: '{"meta":{"filters":{"validTo":[{"value":null,"label":"March","func":"bt"}]}}}',
+      record: empty,
+    },
   ])('is read from $name without harm', ({ text, record }) => {
     if (text !== undefined) entries.set('hvnexus-table/certificates', text);
     expect(getTableDataFromLocalStorage('certificates')).toEqual(record);

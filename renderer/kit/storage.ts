@@ -1,4 +1,4 @@
-import type { TableMeta } from './types';
+import { FilterFn, type TableMeta } from './types';
 
 export const SAVE_PREFIX = 'hvnexus-table';
 
@@ -40,7 +40,11 @@ function readTexts(value: unknown): string[] {
 
 const isPositive = (value: unknown) => Number.isInteger(value) && Number(value) > 0;
 const isFilterEntry = (entry: unknown) =>
-  isRecord(entry) && 'value' in entry && typeof entry.label === 'string' && typeof entry.func === 'string';
+  isRecord(entry) &&
+  'value' in entry &&
+  typeof entry.label === 'string' &&
+  typeof entry.func === 'string' &&
+  (entry.func !== FilterFn.bt || Array.isArray(entry.value));
 
 /** What each field that the table itself reads must look like; the owner's own fields pass unchanged. */
 const metaChecks: Record<string, (value: unknown) => boolean> = {
