@@ -278,7 +278,7 @@ describe('column choice', () => {
 describe('stored state', () => {
   it('comes back with its filters, order, page size and columns, on the first page', async () => {
     const range = {
-      value: ['2025-03-01T00:00:00.000Z', '2025-03-04T23:59:59.999Z'],
+      value: ['2025-03-01T00:00:00', '2025-03-04T23:59:59.999'].map((end) => new Date(end).toJSON()),
       label: 'March',
       func: 'bt',
     };
