@@ -8,6 +8,8 @@ import { afterAll } from 'vitest';
 const home = mkdtempSync(join(tmpdir(), 'keyward-test-'));
 process.env.HOME = home;
 process.env.USERPROFILE = home;
+// The program and its browser speak the developer's language, and the tests look for English texts.
+process.env.LANGUAGE = 'en';
 process.env.TMPDIR = home;
 
 afterAll(() => rmSync(home, { recursive: true, force: true }));
