@@ -200,7 +200,7 @@ describe('a table of 5000 rows', () => {
 
   it('brings filters back, dates too where the months have other names', async () => {
     await page.evaluate((key) => {
-      const value = ['2024-03-01T00:00:00.000Z', '2024-03-04T00:00:00.000Z'];
+      const value = [new Date(2024, 2, 1), new Date(2024, 2, 4)];
       const date = [{ value, label: '2024-Mär-01 - 2024-Mär-04', func: 'bt' }];
       const name = [{ value: 'E ', label: 'E ', func: 'has' }];
       const record = { meta: { filters: { date, name }, currentPage: 7 }, visibleColumns: ['name', 'date'] };
