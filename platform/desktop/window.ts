@@ -175,6 +175,8 @@ export class BrowserWindow extends Emitter<WindowEvents> implements DesktopWindo
     this.isLoaded = true;
     this.deliver({ kind: 'title', title: this.title });
     if (isFirst) {
+      // While a window opens, the browser can lose the size that it was given.
+      this.center();
       if (this.options.dialog && process.platform === 'linux') this.keepAbove();
       this.emit('ready-to-show');
       this.emit('show');
