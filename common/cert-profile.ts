@@ -1,5 +1,5 @@
 import type { CertificateRecord } from './certificate';
-import type { CertStatus, InactiveCertStatus, ProfileStatus } from './enums';
+import type { CertStatus, EnrollStatus, InactiveCertStatus, ProfileStatus } from './enums';
 
 /** The web service's records of certificate profiles and issued certificates, as they travel: plain JSON. */
 
@@ -55,6 +55,14 @@ export interface ScriptInfo {
   order?: number;
 }
 
+/** A text for the user on what to do with a certificate of the profile. */
+export interface ProfileInstruction {
+  externalId: string;
+  instructionFileName: string;
+  /** The file itself; only in answers to the question for it. */
+  dataUri?: string;
+}
+
 export interface CertProfileRecord {
   id: string;
   name: string;
@@ -70,7 +78,7 @@ export interface CertProfileRecord {
   /** The registrations of this computer that offer the profile. */
   deviceIds?: string[];
   isForImport?: boolean;
-  instructions?: { externalId: string; instructionFileName: string }[];
+  instructions?: ProfileInstruction[];
   x509: {
     issuer?: { alias: string; value: string }[];
     subject: SubjectAttribute[];
@@ -117,4 +125,12 @@ export interface HksCertRecord {
   userId?: string;
   /** The same certificate on a token of this computer. */
   hkwCert?: CertificateRecord;
+}
+
+/** A request for a certificate. */
+export interface HksEnrollRecord {
+  id: string;
+  certProfileId: string;
+  status: EnrollStatus;
+  userId?: string;
 }

@@ -80,6 +80,18 @@ export enum ProfileStatus {
   DELETED = 'DELETED',
 }
 
+/** How far the web service is with the request for a certificate. */
+export enum EnrollStatus {
+  NEW = 'NEW',
+  READY = 'READY',
+  ISSUED = 'ISSUED',
+  DELETED = 'DELETED',
+  LOCKED = 'LOCKED',
+  PENDING = 'PENDING',
+  REJECTED = 'REJECTED',
+  EXPIRED = 'EXPIRED',
+}
+
 export enum SystemType {
   HKS = 'HKS',
   HVNEXUS = 'HVNEXUS',

@@ -1,3 +1,4 @@
+import type { ProfileInstruction } from '../../../common/cert-profile';
 import type { CertificateRecord, ParseResult } from '../../../common/certificate';
 import type { UserType } from '../../../common/enums';
 import { IPCMessage } from '../../../common/ipc-message';
@@ -24,7 +25,6 @@ import type {
   CommandReply,
   DiagnosisInfo,
   ParsedFile,
-  ProfileInstruction,
   ServiceRecord,
   UsableDeviceSetting,
 } from './replies';

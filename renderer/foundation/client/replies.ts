@@ -51,10 +51,4 @@ export interface DiagnosisInfo {
   issueEnc: boolean;
 }
 
-export interface ProfileInstruction {
-  externalId: string;
-  instructionFileName: string;
-  dataUri?: string;
-}
-
 export type UsableDeviceSetting = Omit<DeviceSetting, 'cert'> & { cert: CertDto };
