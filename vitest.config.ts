@@ -8,7 +8,7 @@ export default defineConfig({
     testTimeout: 60_000,
     hookTimeout: 60_000,
     silent: 'passed-only',
-    globalSetup: ['testbed/site.ts'],
-    setupFiles: ['testbed/isolate.ts'],
+    globalSetup: ['testbed/harness/site.ts'],
+    setupFiles: ['testbed/harness/isolate.ts'],
   },
 });

@@ -4,7 +4,7 @@ import { expect, it } from 'vitest';
 import { CKC, CKF, CKR, CKU, ObjectClass } from '../../platform/cryptoki/constants';
 import type { Session } from '../../platform/cryptoki/session';
 import type { AttributeTemplate } from '../../platform/cryptoki/template';
-import { startCpuClock } from '../../testbed/cpu-clock';
+import { startCpuClock } from '../../testbed/harness/cpu-clock';
 import { load, makeToken, newFolder, openSession, PIN, SO_PIN } from './fixture';
 import type { Settings } from './settings';
 

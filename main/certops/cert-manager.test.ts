@@ -1,6 +1,6 @@
 import { beforeEach, expect, it, vi } from 'vitest';
 import { KeyTypeStr } from '../../common/enums';
-import { makeToken } from '../../testbed/tokens';
+import { makeToken } from '../../testbed/harness/tokens';
 import type { BaseToken } from '../token/base-token';
 import { certify, makeKeys, store } from '../token/ops/certificates.fixture';
 import { tokenHooks } from '../token/token-hooks';

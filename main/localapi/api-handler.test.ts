@@ -1,8 +1,8 @@
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
 import { UserType } from '../../common/enums';
-import { issuePostQuantum, toDer } from '../../testbed/certificates';
-import { configure, keyStore } from '../../testbed/key-stores';
-import { PIN, SO_PIN, typePins } from '../../testbed/tokens';
+import { configure, keyStore } from '../../testbed/harness/key-stores';
+import { PIN, SO_PIN, typePins } from '../../testbed/harness/tokens';
+import { issuePostQuantum, toDer } from '../../testbed/world/certificates';
 import { CertManager } from '../certops/cert-manager';
 import { Logger } from '../core/logger';
 import { openssl, writeFile } from '../token/ops/keys.fixture';
@@ -11,7 +11,7 @@ import { APIHandler } from './api-handler';
 import { ServiceManager } from './service-manager';
 
 vi.mock(import('../../platform/cryptoki/load'), async (original) =>
-  (await import('../../testbed/load-from-sources')).loadFromSources(original),
+  (await import('../../testbed/harness/load-from-sources')).loadFromSources(original),
 );
 vi.stubEnv('NODE_ENV', 'development');
 vi.stubEnv('HKW_PLATFORM', 'mac');

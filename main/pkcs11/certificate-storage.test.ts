@@ -1,8 +1,8 @@
 import { createHash, generateKeyPairSync } from 'node:crypto';
 import * as pkijs from 'pkijs';
 import { beforeAll, expect, it } from 'vitest';
-import { engine, issue } from '../../testbed/certificates';
-import { makeToken, PIN } from '../../testbed/tokens';
+import { makeToken, PIN } from '../../testbed/harness/tokens';
+import { engine, issue } from '../../testbed/world/certificates';
 import { csr2pem, toPem } from '../pki/pem';
 import type { Crypto } from './crypto';
 import { CryptoKey } from './crypto-key';

@@ -2,8 +2,15 @@ import { createPublicKey, verify } from 'node:crypto';
 import { beforeAll, describe, expect, it, vi } from 'vitest';
 import { CKC, CKF, ObjectClass } from '../../platform/cryptoki/constants';
 import type { Handle } from '../../platform/cryptoki/types';
-import { issue, toDer } from '../../testbed/certificates';
-import { initializeToken, loadToken, openModule, PIN, softHsm, softwareLibrary } from '../../testbed/tokens';
+import {
+  initializeToken,
+  loadToken,
+  openModule,
+  PIN,
+  softHsm,
+  softwareLibrary,
+} from '../../testbed/harness/tokens';
+import { issue, toDer } from '../../testbed/world/certificates';
 import type { Crypto } from './crypto';
 import { generateEc, generateRsa } from './keys.fixture';
 import { REQUEST_LABEL } from './x509-certificate-request';

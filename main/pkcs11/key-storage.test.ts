@@ -1,6 +1,6 @@
 import { beforeAll, expect, it } from 'vitest';
 import { KeyType, ObjectClass } from '../../platform/cryptoki/constants';
-import { makeToken, PIN, softwareLibrary } from '../../testbed/tokens';
+import { makeToken, PIN, softwareLibrary } from '../../testbed/harness/tokens';
 import { alwaysAuthenticate } from './always-authenticate';
 import type { Crypto } from './crypto';
 import { CryptoKey } from './crypto-key';

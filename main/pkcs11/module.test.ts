@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { loadToken, openModule, softwareLibrary } from '../../testbed/tokens';
+import { loadToken, openModule, softwareLibrary } from '../../testbed/harness/tokens';
 import { KeyStore } from '../core/key-store';
 import { Module } from './module';
 import { Slot } from './slot';

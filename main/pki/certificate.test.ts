@@ -7,7 +7,7 @@ import * as asn1js from 'asn1js';
 import * as pkijs from 'pkijs';
 import { beforeAll, describe, expect, it, vi } from 'vitest';
 import { CertStatus, KeyTypeStr } from '../../common/enums';
-import { type CertificateRequest, issue, issuePostQuantum, toDer } from '../../testbed/certificates';
+import { type CertificateRequest, issue, issuePostQuantum, toDer } from '../../testbed/world/certificates';
 import { Certificate } from './certificate';
 import { pemToDer, toPem } from './pem';
 

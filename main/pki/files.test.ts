@@ -4,7 +4,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import * as pkijs from 'pkijs';
 import { beforeAll, describe, expect, it } from 'vitest';
-import { issue, toDer } from '../../testbed/certificates';
+import { issue, toDer } from '../../testbed/world/certificates';
 import { Certificate } from './certificate';
 import { PKCS7 } from './pkcs7';
 import { PKIUtils } from './pki-utils';

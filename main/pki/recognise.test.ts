@@ -1,5 +1,5 @@
 import { beforeAll, beforeEach, expect, it, vi } from 'vitest';
-import { issue, toDer } from '../../testbed/certificates';
+import { issue, toDer } from '../../testbed/world/certificates';
 import { PKCS7 } from './pkcs7';
 import { PKCS12 } from './pkcs12';
 import { type GlckReader, parse, setGlckReader } from './recognise';

@@ -5,8 +5,8 @@ import { IPCMessage } from '../../common/ipc-message';
 import { useDesktop } from '../../platform/desktop';
 import { ExitError, RecordingDesktop, type RecordingWindow } from '../../platform/desktop/recording';
 import type { MenuItem } from '../../platform/desktop/types';
-import { configure, keyStore } from '../../testbed/key-stores';
-import { makeToken, PIN, SO_PIN } from '../../testbed/tokens';
+import { configure, keyStore } from '../../testbed/harness/key-stores';
+import { makeToken, PIN, SO_PIN } from '../../testbed/harness/tokens';
 import { ConfigManager } from '../core/config/config-manager';
 import { Logger } from '../core/logger';
 import { type CmdResponse, ShellExec } from '../core/shell-exec';
@@ -21,7 +21,7 @@ import { PINDialog } from './pin-dialog';
 /** The whole shell on a desktop that only records. The test plays the user, the windows and the system. */
 
 vi.mock(import('../../platform/cryptoki/load'), async (original) =>
-  (await import('../../testbed/load-from-sources')).loadFromSources(original),
+  (await import('../../testbed/harness/load-from-sources')).loadFromSources(original),
 );
 vi.stubEnv('NODE_ENV', 'development');
 vi.stubEnv('HKW_PLATFORM', 'mac');

@@ -12,7 +12,7 @@ import {
   softHsm,
   softwareLibrary,
   typePins,
-} from '../../testbed/tokens';
+} from '../../testbed/harness/tokens';
 import type { BaseToken } from './base-token';
 import { watchLog } from './log.fixture';
 import { setPinPad } from './pin-pad';

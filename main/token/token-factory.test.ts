@@ -1,6 +1,12 @@
 import { createHash } from 'node:crypto';
 import { expect, it } from 'vitest';
-import { initializeToken, loadToken, makeToken, openModule, softwareLibrary } from '../../testbed/tokens';
+import {
+  initializeToken,
+  loadToken,
+  makeToken,
+  openModule,
+  softwareLibrary,
+} from '../../testbed/harness/tokens';
 import type { HVANVToken } from './kinds/hvanv-token';
 
 it.each([

@@ -6,8 +6,8 @@ import type { Result } from '../../common/result';
 import { CKF, CKR, CKS } from '../../platform/cryptoki/constants';
 import { Pkcs11Error } from '../../platform/cryptoki/error';
 import { Session } from '../../platform/cryptoki/session';
-import { configure, type Device, keyStore, makeDevice } from '../../testbed/key-stores';
-import { PIN, SO_PIN, softHsm, softwareLibrary } from '../../testbed/tokens';
+import { configure, type Device, keyStore, makeDevice } from '../../testbed/harness/key-stores';
+import { PIN, SO_PIN, softHsm, softwareLibrary } from '../../testbed/harness/tokens';
 import { ConfigManager } from '../core/config/config-manager';
 import { TOKEN_DIR } from '../core/context-utils';
 import { Slot } from '../pkcs11/slot';
@@ -20,7 +20,7 @@ import { tokenHooks } from './token-hooks';
 import { TokenManager } from './token-manager';
 
 vi.mock(import('../../platform/cryptoki/load'), async (original) =>
-  (await import('../../testbed/load-from-sources')).loadFromSources(original),
+  (await import('../../testbed/harness/load-from-sources')).loadFromSources(original),
 );
 vi.stubEnv('NODE_ENV', 'development');
 vi.stubEnv('HKW_PLATFORM', 'mac');

@@ -1,13 +1,13 @@
 import { expect, it, vi } from 'vitest';
 import { UserType } from '../../common/enums';
-import { configure, keyStore, makeDevice } from '../../testbed/key-stores';
-import { PIN } from '../../testbed/tokens';
+import { configure, keyStore, makeDevice } from '../../testbed/harness/key-stores';
+import { PIN } from '../../testbed/harness/tokens';
 import { tokenHooks } from './token-hooks';
 import { TokenManager } from './token-manager';
 import { TokenMgmtService } from './token-mgmt-service';
 
 vi.mock(import('../../platform/cryptoki/load'), async (original) =>
-  (await import('../../testbed/load-from-sources')).loadFromSources(original),
+  (await import('../../testbed/harness/load-from-sources')).loadFromSources(original),
 );
 
 it('refreshes all tokens, the certificates and the windows, though nothing was plugged in', async () => {

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
-import { startCpuClock } from '../../testbed/cpu-clock';
-import { softHsm } from '../../testbed/soft-hsm';
+import { startCpuClock } from '../../testbed/harness/cpu-clock';
+import { softHsm } from '../../testbed/harness/soft-hsm';
 import { describeCryptoki } from './conformance';
 import { CKC, CKF, ObjectClass } from './constants';
 import { Session } from './session';

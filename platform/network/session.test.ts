@@ -5,9 +5,9 @@ import { type AddressInfo, createServer as createTcpServer, type Server } from '
 import tls from 'node:tls';
 import * as pkijs from 'pkijs';
 import { afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
-import { type Identity, issue, toDer } from '../../testbed/certificates';
-import { startCpuClock } from '../../testbed/cpu-clock';
-import { type ForwardProxy, type ProxyOptions, startForwardProxy } from '../../testbed/forward-proxy';
+import { startCpuClock } from '../../testbed/harness/cpu-clock';
+import { type Identity, issue, toDer } from '../../testbed/world/certificates';
+import { type ForwardProxy, type ProxyOptions, startForwardProxy } from '../../testbed/world/forward-proxy';
 import { type CertificateCheck, type LoginRequest, NetworkSession } from './index';
 import { toNetError } from './net-error';
 

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
-import { exampleConfiguration, exampleTokens } from '../../testbed/example-state';
-import { openScriptedWindow, type ScriptedWindow, soon } from '../../testbed/scripted-bridge';
+import { exampleConfiguration, exampleTokens } from '../../testbed/harness/example-state';
+import { openScriptedWindow, type ScriptedWindow, soon } from '../../testbed/harness/scripted-bridge';
 import type { AppContextValue } from './app-context';
 import type { Toast } from './toast-context';
 

@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import { fileURLToPath } from 'node:url';
 import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
-import { type BrowserPage, openBrowserPage } from '../../testbed/browser-page';
+import { type BrowserPage, openBrowserPage } from '../../testbed/harness/browser-page';
 
 const kit = fileURLToPath(new URL('.', import.meta.url));
 let browser: BrowserPage;

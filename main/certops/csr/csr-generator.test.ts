@@ -3,7 +3,7 @@ import * as asn1js from 'asn1js';
 import * as pkijs from 'pkijs';
 import { beforeAll, expect, it } from 'vitest';
 import { KeyTypeStr, UserType } from '../../../common/enums';
-import { makeToken, PIN } from '../../../testbed/tokens';
+import { makeToken, PIN } from '../../../testbed/harness/tokens';
 import { toDer } from '../../pkcs11/keys/der';
 import { ECSignature } from '../../pkcs11/keys/ec-signature';
 import type { BaseToken } from '../../token/base-token';

@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { ProxySettings } from '../../../common/configuration';
 import { defaultSession } from '../../../platform/network';
-import { startForwardProxy } from '../../../testbed/forward-proxy';
+import { startForwardProxy } from '../../../testbed/world/forward-proxy';
 import { ConfigManager } from '../config/config-manager';
 import { NetConnException } from '../errors';
 import { type FetchRequest, NetworkManager } from './network-manager';

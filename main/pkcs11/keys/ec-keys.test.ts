@@ -1,6 +1,6 @@
 import { createPrivateKey, generateKeyPairSync } from 'node:crypto';
 import { describe, expect, it } from 'vitest';
-import { checkedPublicKey } from '../../../testbed/openssl-key';
+import { checkedPublicKey } from '../../../testbed/harness/openssl-key';
 import { fromHex as bytes, toHex as hex } from './der';
 import { ECCurve } from './ec-curve';
 import { ECPrivateKey, ECPublicKey } from './ec-keys';

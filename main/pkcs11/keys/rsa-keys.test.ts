@@ -1,6 +1,6 @@
 import { generateKeyPairSync } from 'node:crypto';
 import { expect, it } from 'vitest';
-import { checkedPublicKey } from '../../../testbed/openssl-key';
+import { checkedPublicKey } from '../../../testbed/harness/openssl-key';
 import { RSAPrivateKey, RSAPublicKey } from './rsa-keys';
 
 const { publicKey, privateKey } = generateKeyPairSync('rsa', { modulusLength: 1024 });

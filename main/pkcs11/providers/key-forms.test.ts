@@ -1,6 +1,6 @@
 import { generateKeyPairSync } from 'node:crypto';
 import { beforeAll, expect, it } from 'vitest';
-import { makeToken, PIN, softHsm } from '../../../testbed/tokens';
+import { makeToken, PIN, softHsm } from '../../../testbed/harness/tokens';
 import type { Crypto } from '../crypto';
 import type { CryptoKey } from '../crypto-key';
 import type { EcdsaProvider } from './ecdsa';

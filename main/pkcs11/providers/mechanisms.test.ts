@@ -7,7 +7,7 @@ import {
   type MechanismRecord,
   MechParams,
 } from '../../../platform/cryptoki/types';
-import { makeToken, PIN, softwareLibrary } from '../../../testbed/tokens';
+import { makeToken, PIN, softwareLibrary } from '../../../testbed/harness/tokens';
 import type { Reauthentication } from '../always-authenticate';
 import type { Crypto } from '../crypto';
 import type { CryptoKey } from '../crypto-key';

@@ -1,6 +1,6 @@
 import { createCipheriv, createHash, createPrivateKey, webcrypto } from 'node:crypto';
 import { beforeAll, describe, expect, it } from 'vitest';
-import { makeToken, PIN, softHsm, softwareLibrary } from '../../../testbed/tokens';
+import { makeToken, PIN, softHsm, softwareLibrary } from '../../../testbed/harness/tokens';
 import type { SubtleCrypto as TokenSubtle } from '../subtle-crypto';
 
 const DATA = Buffer.from('Whoever reads this holds the key');

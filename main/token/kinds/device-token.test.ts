@@ -7,7 +7,6 @@ import type { DeviceSetting } from '../../../common/device-setting';
 import { KeyStoreIds, UserType } from '../../../common/enums';
 import { ObjectClass } from '../../../platform/cryptoki/constants';
 import type { Cryptoki } from '../../../platform/cryptoki/types';
-import { issue, toDer } from '../../../testbed/certificates';
 import {
   initializeToken,
   loadToken,
@@ -15,7 +14,8 @@ import {
   PIN,
   SO_PIN,
   softwareLibrary,
-} from '../../../testbed/tokens';
+} from '../../../testbed/harness/tokens';
+import { issue, toDer } from '../../../testbed/world/certificates';
 import { TOKEN_DIR } from '../../core/context-utils';
 import { Misc } from '../../core/misc';
 import { watchLog } from '../log.fixture';

@@ -5,7 +5,6 @@ import { KeyStoreIds, UserType } from '../../../common/enums';
 import type { PinPolicyRecord } from '../../../common/token';
 import { useDesktop } from '../../../platform/desktop';
 import { RecordingDesktop } from '../../../platform/desktop/recording';
-import { issue, toDer } from '../../../testbed/certificates';
 import {
   initializeToken,
   loadToken,
@@ -13,7 +12,8 @@ import {
   PIN,
   softwareLibrary,
   typePins,
-} from '../../../testbed/tokens';
+} from '../../../testbed/harness/tokens';
+import { issue, toDer } from '../../../testbed/world/certificates';
 import { HKW_HOME, TOKEN_DIR, USER_HOME } from '../../core/context-utils';
 import { type CmdResponse, shellExec } from '../../core/shell-exec';
 import { HVLToken } from './hvl-token';

@@ -5,15 +5,15 @@ import { afterEach, expect, it, vi } from 'vitest';
 import { UserType } from '../../../common/enums';
 import type { SlotSettings } from '../../../companions/hvswkeystore/settings';
 import { CKF } from '../../../platform/cryptoki/constants';
-import { keyStore } from '../../../testbed/key-stores';
-import { settingsOf } from '../../../testbed/load-from-sources';
-import { PIN, SO_PIN } from '../../../testbed/tokens';
+import { keyStore } from '../../../testbed/harness/key-stores';
+import { settingsOf } from '../../../testbed/harness/load-from-sources';
+import { PIN, SO_PIN } from '../../../testbed/harness/tokens';
 import { KeyStore } from '../../core/key-store';
 import type { Module } from '../../pkcs11/module';
 import { ModuleFactory } from './module-factory';
 
 vi.mock(import('../../../platform/cryptoki/load'), async (original) =>
-  (await import('../../../testbed/load-from-sources')).loadFromSources(original),
+  (await import('../../../testbed/harness/load-from-sources')).loadFromSources(original),
 );
 vi.mock(import('../../core/library-paths'), () => ({
   developmentLibraryFolder: () => join(homedir(), 'libs'),

@@ -4,6 +4,7 @@ import { CKC, ObjectClass } from '../../../platform/cryptoki/constants';
 import type { AttributeTemplate } from '../../../platform/cryptoki/template';
 import type { TokenObject } from '../../../platform/cryptoki/token-object';
 import type { Cryptoki, Handle } from '../../../platform/cryptoki/types';
+import { PIN } from '../../../testbed/harness/tokens';
 import {
   type CertificateRequest,
   engine,
@@ -11,8 +12,7 @@ import {
   issue,
   toDer,
   unsignedCertificate,
-} from '../../../testbed/certificates';
-import { PIN } from '../../../testbed/tokens';
+} from '../../../testbed/world/certificates';
 import { generateSPKI } from '../../certops/csr/spki';
 import type { BaseToken } from '../base-token';
 import { KEY_KINDS } from './key-generator';

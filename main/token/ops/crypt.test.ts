@@ -1,6 +1,6 @@
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import { KeyTypeStr, UserType } from '../../../common/enums';
-import { makeToken, PIN, softHsm, softwareLibrary, typePins } from '../../../testbed/tokens';
+import { makeToken, PIN, softHsm, softwareLibrary, typePins } from '../../../testbed/harness/tokens';
 import type { BaseToken } from '../base-token';
 import { watchLog } from '../log.fixture';
 import { type CertifiedKey, makeCertifiedKey, makeYubiKey, openssl, writeFile } from './keys.fixture';

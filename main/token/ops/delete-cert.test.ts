@@ -3,7 +3,7 @@ import { KeyTypeStr } from '../../../common/enums';
 import { PQCAlgorithms } from '../../../common/pqc-algorithms';
 import { CKR } from '../../../platform/cryptoki/constants';
 import { Pkcs11Error } from '../../../platform/cryptoki/error';
-import { makeToken, PIN, softHsm, softwareLibrary, typePins } from '../../../testbed/tokens';
+import { makeToken, PIN, softHsm, softwareLibrary, typePins } from '../../../testbed/harness/tokens';
 import type { BaseToken } from '../base-token';
 import { certificateHooks } from '../certificate-hooks';
 import { certify, makeCertified, makeKeys, store } from './certificates.fixture';

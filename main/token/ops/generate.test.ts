@@ -16,7 +16,7 @@ import {
   softHsm,
   softwareLibrary,
   typePins,
-} from '../../../testbed/tokens';
+} from '../../../testbed/harness/tokens';
 import type { BaseToken } from '../base-token';
 import { watchLog } from '../log.fixture';
 import { makeYubiKey, SIGNATURE_SLOT_MESSAGE, watchPinWindow } from './keys.fixture';

@@ -5,7 +5,6 @@ import type { ImportOptions } from '../../../common/token-results';
 import { CKR, ObjectClass } from '../../../platform/cryptoki/constants';
 import { Pkcs11Error } from '../../../platform/cryptoki/error';
 import type { Cryptoki } from '../../../platform/cryptoki/types';
-import { type CertificateRequest, issue, toDer } from '../../../testbed/certificates';
 import {
   initializeToken,
   loadToken,
@@ -13,7 +12,8 @@ import {
   openModule,
   softwareLibrary,
   typePins,
-} from '../../../testbed/tokens';
+} from '../../../testbed/harness/tokens';
+import { type CertificateRequest, issue, toDer } from '../../../testbed/world/certificates';
 import { Misc } from '../../core/misc';
 import { toPem } from '../../pki/pem';
 import { PKCS12 } from '../../pki/pkcs12';

@@ -6,7 +6,7 @@ import { KeyTypeStr, UserType } from '../../../common/enums';
 import { CKA, CKR, ObjectClass } from '../../../platform/cryptoki/constants';
 import { Pkcs11Error } from '../../../platform/cryptoki/error';
 import type { Cryptoki } from '../../../platform/cryptoki/types';
-import { makeToken, PIN, softHsm, softwareLibrary } from '../../../testbed/tokens';
+import { makeToken, PIN, softHsm, softwareLibrary } from '../../../testbed/harness/tokens';
 import { Misc } from '../../core/misc';
 import { privateKeyInfo, toPKCS8 } from '../../pkcs11/keys/der';
 import { PKCS12 } from '../../pki/pkcs12';

@@ -8,7 +8,7 @@ import { PQCAlgorithms } from '../../../common/pqc-algorithms';
 import { CKR, ObjectClass } from '../../../platform/cryptoki/constants';
 import { Pkcs11Error } from '../../../platform/cryptoki/error';
 import type { Cryptoki } from '../../../platform/cryptoki/types';
-import { PIN, typePins } from '../../../testbed/tokens';
+import { PIN, typePins } from '../../../testbed/harness/tokens';
 import { MLDSAPrivateKey } from '../../pkcs11/keys/ml-dsa-keys';
 import { SLHDSAPrivateKey } from '../../pkcs11/keys/slh-dsa-keys';
 import { PKCS12 } from '../../pki/pkcs12';

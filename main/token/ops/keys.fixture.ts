@@ -4,7 +4,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { KeyTypeStr } from '../../../common/enums';
 import type { TokenObject } from '../../../platform/cryptoki/token-object';
-import { loadToken, openModule, PIN, SO_PIN, softwareLibrary } from '../../../testbed/tokens';
+import { loadToken, openModule, PIN, SO_PIN, softwareLibrary } from '../../../testbed/harness/tokens';
 import { toDer } from '../../pkcs11/keys/der';
 import type { BaseToken } from '../base-token';
 import { pinPad, setPinPad } from '../pin-pad';

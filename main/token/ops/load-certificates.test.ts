@@ -4,8 +4,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { KeyTypeStr, UserType } from '../../../common/enums';
 import { CKA, KeyType, ObjectClass } from '../../../platform/cryptoki/constants';
 import type { Handle } from '../../../platform/cryptoki/types';
-import { type CertificateRequest, issue, toDer } from '../../../testbed/certificates';
-import { startCpuClock } from '../../../testbed/cpu-clock';
+import { startCpuClock } from '../../../testbed/harness/cpu-clock';
 import {
   initializeToken,
   loadToken,
@@ -14,7 +13,8 @@ import {
   PIN,
   softHsm,
   softwareLibrary,
-} from '../../../testbed/tokens';
+} from '../../../testbed/harness/tokens';
+import { type CertificateRequest, issue, toDer } from '../../../testbed/world/certificates';
 import { Certificate } from '../../pki/certificate';
 import type { BaseToken } from '../base-token';
 import { certificateHooks } from '../certificate-hooks';

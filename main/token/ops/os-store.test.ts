@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { issue, toDer } from '../../../testbed/certificates';
+import { issue, toDer } from '../../../testbed/world/certificates';
 import { TEMP_DIR } from '../../core/context-utils';
 import { Misc } from '../../core/misc';
 import { type CmdResponse, type RunOptions, ShellExec } from '../../core/shell-exec';

@@ -4,7 +4,7 @@ import { slh_dsa_sha2_128f } from '@noble/post-quantum/slh-dsa.js';
 import * as pkijs from 'pkijs';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import { KeyTypeStr, UserType } from '../../../common/enums';
-import { makeToken, PIN, softHsm, softwareLibrary, typePins } from '../../../testbed/tokens';
+import { makeToken, PIN, softHsm, softwareLibrary, typePins } from '../../../testbed/harness/tokens';
 import type { BaseToken } from '../base-token';
 import { watchLog } from '../log.fixture';
 import {

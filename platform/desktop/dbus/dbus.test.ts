@@ -1,6 +1,6 @@
 import dbus, { type ClientInterface, type MessageBus, type Variant } from 'dbus-next';
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
-import { WATCHER, Watcher } from '../../../testbed/tray-panel';
+import { WATCHER, Watcher } from '../../../testbed/world/tray-panel';
 import { type Machine, startMachine } from '../fixture/machine';
 import type { DesktopNotification, Menu } from '../types';
 import { BusNotifications } from './notifications';

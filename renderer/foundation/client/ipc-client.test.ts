@@ -1,6 +1,6 @@
 import { beforeEach, expect, it, vi } from 'vitest';
 import { UserType } from '../../../common/enums';
-import { exampleCertificates } from '../../../testbed/example-state';
+import { exampleCertificates } from '../../../testbed/harness/example-state';
 import type { IPCInvoke } from '../ipc-context';
 import { IPCClient } from './ipc-client';
 import { IPCException } from './ipc-exception';

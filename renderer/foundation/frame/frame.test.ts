@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import type { PartialConfiguration } from '../../../common/configuration';
-import { exampleConfiguration } from '../../../testbed/example-state';
-import { openScriptedWindow, type ScriptedWindow, soon } from '../../../testbed/scripted-bridge';
+import { exampleConfiguration } from '../../../testbed/harness/example-state';
+import { openScriptedWindow, type ScriptedWindow, soon } from '../../../testbed/harness/scripted-bridge';
 
 const kim = { id: 'u1', name: 'Kim Meyer', email: 'kim@example.com', hksVersion: '1.4.0' };
 

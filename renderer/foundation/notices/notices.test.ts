@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import type { Action } from '../../../common/notice';
-import { exampleCertificates } from '../../../testbed/example-state';
-import { openScriptedWindow, type ScriptedWindow, soon } from '../../../testbed/scripted-bridge';
+import { exampleCertificates } from '../../../testbed/harness/example-state';
+import { openScriptedWindow, type ScriptedWindow, soon } from '../../../testbed/harness/scripted-bridge';
 
 let window: ScriptedWindow;
 let page: ScriptedWindow['page'];

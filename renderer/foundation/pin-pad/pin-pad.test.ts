@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
-import { openScriptedWindow, type ScriptedWindow, soon } from '../../../testbed/scripted-bridge';
+import { openScriptedWindow, type ScriptedWindow, soon } from '../../../testbed/harness/scripted-bridge';
 
 let window: ScriptedWindow;
 let page: ScriptedWindow['page'];

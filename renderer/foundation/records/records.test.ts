@@ -2,7 +2,7 @@ import { describe, expect, it, vi } from 'vitest';
 import { KeyTypeStr, UserType } from '../../../common/enums';
 import type { TokenMechanism, TokenRecord } from '../../../common/token';
 import { UserInfo } from '../../../common/user-info';
-import { exampleCertificates, exampleTokens } from '../../../testbed/example-state';
+import { exampleCertificates, exampleTokens } from '../../../testbed/harness/example-state';
 import { CertDto } from './cert-dto';
 import { TokenDto } from './token-dto';
 

@@ -1,6 +1,6 @@
 import type { Page } from 'puppeteer-core';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from 'vitest';
-import { type BrowserPage, openBrowserPage } from '../../../testbed/browser-page';
+import { type BrowserPage, openBrowserPage } from '../../../testbed/harness/browser-page';
 
 let browser: BrowserPage;
 let page: Page;

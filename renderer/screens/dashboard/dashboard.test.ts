@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import type { TokenRecord } from '../../../common/token';
-import { exampleTokens } from '../../../testbed/example-state';
-import { openScriptedWindow, type ScriptedWindow, soon } from '../../../testbed/scripted-bridge';
+import { exampleTokens } from '../../../testbed/harness/example-state';
+import { openScriptedWindow, type ScriptedWindow, soon } from '../../../testbed/harness/scripted-bridge';
 
 const [software, system, card] = exampleTokens as [TokenRecord, TokenRecord, TokenRecord];
 const secondCard = {

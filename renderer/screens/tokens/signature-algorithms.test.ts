@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { KeyTypeStr } from '../../../common/enums';
-import { exampleTokens } from '../../../testbed/example-state';
+import { exampleTokens } from '../../../testbed/harness/example-state';
 import { TokenDto } from '../../foundation/records/token-dto';
 import { getSupportedAlgos } from './signature-algorithms';
 

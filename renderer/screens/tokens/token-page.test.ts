@@ -1,8 +1,8 @@
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import { UserType } from '../../../common/enums';
 import type { TokenRecord } from '../../../common/token';
-import { exampleCertificates, exampleTokens } from '../../../testbed/example-state';
-import { openScriptedWindow, type ScriptedWindow, soon } from '../../../testbed/scripted-bridge';
+import { exampleCertificates, exampleTokens } from '../../../testbed/harness/example-state';
+import { openScriptedWindow, type ScriptedWindow, soon } from '../../../testbed/harness/scripted-bridge';
 
 const [software, system, card] = exampleTokens as [TokenRecord, TokenRecord, TokenRecord];
 const unlocked = { ...software, loginUser: UserType.USER };

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import { KeyTypeStr } from '../../../../common/enums';
-import { exampleTokens } from '../../../../testbed/example-state';
+import { exampleTokens } from '../../../../testbed/harness/example-state';
 import { TokenDto } from '../../../foundation/records/token-dto';
 import { keySizesOf, keyTypesOf } from './key-choices';
 

@@ -7,8 +7,8 @@ import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import type { CertificateRecord } from '../../../../common/certificate';
 import { KeyTypeStr } from '../../../../common/enums';
 import type { TokenRecord } from '../../../../common/token';
-import { exampleCertificates, exampleTokens } from '../../../../testbed/example-state';
-import { openScriptedWindow, type ScriptedWindow, soon } from '../../../../testbed/scripted-bridge';
+import { exampleCertificates, exampleTokens } from '../../../../testbed/harness/example-state';
+import { openScriptedWindow, type ScriptedWindow, soon } from '../../../../testbed/harness/scripted-bridge';
 
 const [software, , card] = exampleTokens as [TokenRecord, TokenRecord, TokenRecord];
 const yubiKey = { ...card, id: 'YUBIKEY-0' };

@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import type { TokenRecord } from '../../../../common/token';
-import { exampleConfiguration, exampleTokens } from '../../../../testbed/example-state';
-import { openScriptedWindow, type ScriptedWindow, soon } from '../../../../testbed/scripted-bridge';
+import { exampleConfiguration, exampleTokens } from '../../../../testbed/harness/example-state';
+import { openScriptedWindow, type ScriptedWindow, soon } from '../../../../testbed/harness/scripted-bridge';
 
 const [softwareToken, , card] = exampleTokens as [TokenRecord, TokenRecord, TokenRecord];
 const yubiKey = { ...card, id: 'YUBIKEY-0' };

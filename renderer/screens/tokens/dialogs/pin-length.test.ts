@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { exampleTokens } from '../../../../testbed/example-state';
+import { exampleTokens } from '../../../../testbed/harness/example-state';
 import { TokenDto } from '../../../foundation/records/token-dto';
 import { isValidPIN } from './pin-length';
 

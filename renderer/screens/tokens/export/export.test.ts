@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { describe, expect, it } from 'vitest';
-import { type Identity, issue } from '../../../../testbed/certificates';
-import { exampleCertificates } from '../../../../testbed/example-state';
+import { exampleCertificates } from '../../../../testbed/harness/example-state';
+import { type Identity, issue } from '../../../../testbed/world/certificates';
 import { CertDto } from '../../../foundation/records/cert-dto';
 import { findIssuers } from './issuers';
 import { PKCS7 } from './pkcs7';

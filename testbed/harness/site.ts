@@ -15,7 +15,7 @@ declare module 'vitest' {
 /** Tells which folder of `renderer/` a page wants its `main.tsx` from. Its path belongs to the window. */
 export const FOLDER_HEADER = 'x-folder';
 
-const renderer = fileURLToPath(new URL('../renderer', import.meta.url));
+const renderer = fileURLToPath(new URL('../../renderer', import.meta.url));
 const htmlOf = (folder: string) => join(renderer, folder, 'index.html');
 
 /** Every folder with a `main.tsx` has the page of the program itself around it. */

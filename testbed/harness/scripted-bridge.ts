@@ -1,7 +1,7 @@
 import type { Page } from 'puppeteer-core';
 import { expect, vi } from 'vitest';
-import type { Bridge, ReceiveCallback, ReceiveChannel } from '../common/channels';
-import { IPCMessage } from '../common/ipc-message';
+import type { Bridge, ReceiveCallback, ReceiveChannel } from '../../common/channels';
+import { IPCMessage } from '../../common/ipc-message';
 import { type BrowserPage, openBrowserPage } from './browser-page';
 import { exampleCertificates, exampleConfiguration, exampleTokens } from './example-state';
 

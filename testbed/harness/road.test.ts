@@ -3,12 +3,12 @@ import { copyFileSync, existsSync, mkdirSync, readdirSync, readFileSync, writeFi
 import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
-import { type Machine, startMachine } from '../platform/desktop/fixture/machine';
-import german from '../renderer/locales/de/common.json';
+import { type Machine, startMachine } from '../../platform/desktop/fixture/machine';
+import german from '../../renderer/locales/de/common.json';
+import { type Panel, startPanel } from '../world/tray-panel';
 import { type Device, keyStore, makeDevice } from './key-stores';
 import { type RunningProgram, startProgram } from './running-program';
 import { PIN, SO_PIN } from './tokens';
-import { type Panel, startPanel } from './tray-panel';
 
 /** One user's way through the built program, from the first start on a new machine to the last key. */
 
@@ -244,7 +244,7 @@ describe('the next morning', () => {
     program.quit();
     expect(await program.exit).toBe(1);
     device = makeDevice('etoken', ['Badge']);
-    copyFileSync(join(import.meta.dirname, '../libs/mac/hvswkeystore.cjs'), inHome('etoken.cjs'));
+    copyFileSync(join(import.meta.dirname, '../../libs/mac/hvswkeystore.cjs'), inHome('etoken.cjs'));
     writeFileSync(process.env['SOFTHSM2_CONF']!, `directories.tokendir = ${inHome('cards')}\n`);
     mkdirSync(inHome('cards'));
     const card = ['--init-token', '--free', '--label', 'Smart card', '--so-pin', SO_PIN, '--pin', CARD_PIN];

@@ -1,6 +1,6 @@
-import type { CertificateRecord } from '../common/certificate';
-import type { PartialConfiguration } from '../common/configuration';
-import type { TokenRecord } from '../common/token';
+import type { CertificateRecord } from '../../common/certificate';
+import type { PartialConfiguration } from '../../common/configuration';
+import type { TokenRecord } from '../../common/token';
 import state from './example-state.json';
 
 /**

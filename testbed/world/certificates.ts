@@ -3,8 +3,8 @@ import { ml_dsa44, ml_dsa65, ml_dsa87 } from '@noble/post-quantum/ml-dsa.js';
 import { slh_dsa_sha2_128f, slh_dsa_shake_192f } from '@noble/post-quantum/slh-dsa.js';
 import * as asn1js from 'asn1js';
 import * as pkijs from 'pkijs';
-import { RFC4519Style } from '../common/name-attributes';
-import { PQCAlgorithms } from '../common/pqc-algorithms';
+import { RFC4519Style } from '../../common/name-attributes';
+import { PQCAlgorithms } from '../../common/pqc-algorithms';
 
 /** Makes certificates for tests: any name, any dates, any extension, damaged ones included. */
 

@@ -1,19 +1,19 @@
 import { mkdtempSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import type { KeyStoreSetting } from '../common/configuration';
-import { UserType } from '../common/enums';
-import { createCryptoki } from '../companions/hvswkeystore';
-import type { Settings } from '../companions/hvswkeystore/settings';
-import { KeyStore } from '../main/core/key-store';
-import { Module } from '../main/pkcs11/module';
-import { Slot } from '../main/pkcs11/slot';
-import type { BaseToken } from '../main/token/base-token';
-import { setPinPad } from '../main/token/pin-pad';
-import { TokenFactory } from '../main/token/token-factory';
-import { CKF } from '../platform/cryptoki/constants';
-import { Session } from '../platform/cryptoki/session';
-import type { Cryptoki, Handle } from '../platform/cryptoki/types';
+import type { KeyStoreSetting } from '../../common/configuration';
+import { UserType } from '../../common/enums';
+import { createCryptoki } from '../../companions/hvswkeystore';
+import type { Settings } from '../../companions/hvswkeystore/settings';
+import { KeyStore } from '../../main/core/key-store';
+import { Module } from '../../main/pkcs11/module';
+import { Slot } from '../../main/pkcs11/slot';
+import type { BaseToken } from '../../main/token/base-token';
+import { setPinPad } from '../../main/token/pin-pad';
+import { TokenFactory } from '../../main/token/token-factory';
+import { CKF } from '../../platform/cryptoki/constants';
+import { Session } from '../../platform/cryptoki/session';
+import type { Cryptoki, Handle } from '../../platform/cryptoki/types';
 
 export { softHsm } from './soft-hsm';
 

@@ -1,8 +1,8 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { loadCryptoki } from '../platform/cryptoki/load';
-import type { Cryptoki } from '../platform/cryptoki/types';
+import { loadCryptoki } from '../../platform/cryptoki/load';
+import type { Cryptoki } from '../../platform/cryptoki/types';
 
 /** A native library by somebody else, with one set of tokens for the whole test file. */
 export function softHsm(): Cryptoki {

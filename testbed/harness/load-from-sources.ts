@@ -1,9 +1,9 @@
 import { existsSync } from 'node:fs';
 import { join, parse } from 'node:path';
-import { createCryptoki } from '../companions/hvswkeystore';
-import { toHandle } from '../platform/cryptoki/handle';
-import type * as load from '../platform/cryptoki/load';
-import type { Cryptoki, Handle } from '../platform/cryptoki/types';
+import { createCryptoki } from '../../companions/hvswkeystore';
+import { toHandle } from '../../platform/cryptoki/handle';
+import type * as load from '../../platform/cryptoki/load';
+import type { Cryptoki, Handle } from '../../platform/cryptoki/types';
 
 /** The file from which the library of a device learns what is plugged in. */
 export const settingsOf = (library: string) => join(parse(library).dir, `${parse(library).name}.json`);

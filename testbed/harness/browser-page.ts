@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import puppeteer, { type Page } from 'puppeteer-core';
 import { inject } from 'vitest';
-import { findBrowser } from '../platform/desktop/find-browser';
+import { findBrowser } from '../../platform/desktop/find-browser';
 import { FOLDER_HEADER } from './site';
 
 export interface BrowserPage {

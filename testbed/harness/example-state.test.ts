@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
-import { KeyTypeStr } from '../common/enums';
-import { ConfigManager } from '../main/core/config/config-manager';
-import { certify, makeKeys, store } from '../main/token/ops/certificates.fixture';
+import { KeyTypeStr } from '../../common/enums';
+import { ConfigManager } from '../../main/core/config/config-manager';
+import { certify, makeKeys, store } from '../../main/token/ops/certificates.fixture';
 import { exampleCertificates, exampleConfiguration, exampleTokens } from './example-state';
 import { makeToken } from './tokens';
 

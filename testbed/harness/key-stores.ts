@@ -1,8 +1,8 @@
 import { writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import type { KeyStoreSetting } from '../common/configuration';
-import { ConfigManager } from '../main/core/config/config-manager';
+import type { KeyStoreSetting } from '../../common/configuration';
+import { ConfigManager } from '../../main/core/config/config-manager';
 import { settingsOf } from './load-from-sources';
 import { PIN, SO_PIN } from './tokens';
 
