@@ -1,17 +1,14 @@
 import { faBars, faCircleInfo, faUser } from '@fortawesome/free-solid-svg-icons';
 import type { MenuProps } from 'antd';
 import { useContext, useState } from 'react';
-import { useTranslation } from 'react-i18next';
 import { coerce, gte } from 'semver';
 import { ContextPath } from '../../../common/context-path';
 import type { UserInfo } from '../../../common/user-info';
 import { Button, Icon, Tooltip } from '../../kit';
 import { AppContext, ContextType } from '../app-context';
-import { IPCClient } from '../client/ipc-client';
-import { IPCContext } from '../ipc-context';
 import { Misc } from '../misc';
 import { ADVANCED_PAGES, type Pages } from '../routes';
-import { ToastContext } from '../toast-context';
+import { useScreenTools } from '../use-screen-tools';
 import { HKWModal } from '../widgets/hkw-modal';
 import { HeaderMenu } from './header-button';
 
@@ -22,9 +19,7 @@ const canSignOut = ({ hksVersion }: UserInfo) => gte(coerce(hksVersion) ?? '0.0.
 
 /** Who is signed in, and what concerns the whole window. */
 export function UserMenu({ pages }: { pages: Pages }) {
-  const { t } = useTranslation();
-  const { ipcInvoke } = useContext(IPCContext);
-  const { pushToast } = useContext(ToastContext);
+  const { client, t, pushToast } = useScreenTools();
   const { config, userInfos, updateConfig, loadContexts, navi } = useContext(AppContext);
   const [isSigningOut, setSigningOut] = useState(false);
   const isSignedIn = userInfos.length > 0;
@@ -36,7 +31,7 @@ export function UserMenu({ pages }: { pages: Pages }) {
 
   const syncUser = async () => {
     try {
-      const { url } = await IPCClient.create(ipcInvoke).syncUser(userId);
+      const { url } = await client.syncUser(userId);
       // With an address, the main process itself shows that the browser didn't open.
       if (!url) pushToast({ message: t('header.sync-user-redirect') });
     } catch (error) {
@@ -46,7 +41,7 @@ export function UserMenu({ pages }: { pages: Pages }) {
 
   const signOut = async () => {
     try {
-      await IPCClient.create(ipcInvoke).signOut(userId);
+      await client.signOut(userId);
     } catch (error) {
       pushToast({ type: 'Error', message: t('header.sign-out-failed', { error: Misc.getErrMsg(error) }) });
       return false;

@@ -1,6 +1,7 @@
 /** What the screens share beside the kit. */
 export { CopyToClipboard } from '../../kit';
 export * from './dropdown-select';
+export * from './file-field';
 export * from './hkw-modal';
 export * from './hkw-spinner';
 export * from './hkw-table';
@@ -9,4 +10,7 @@ export * from './map-data';
 export * from './menu-dropdown';
 export * from './password-field';
 export * from './password-input';
+export * from './pin-field';
+export * from './radio-field';
+export * from './result-field';
 export * from './use-outside-click';

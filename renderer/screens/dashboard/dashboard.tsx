@@ -1,13 +1,10 @@
 import { faCloud, faDesktop, faRepeat, type IconDefinition } from '@fortawesome/free-solid-svg-icons';
 import { lazy, Suspense, useContext, useState } from 'react';
-import { useTranslation } from 'react-i18next';
 import { ContextPath } from '../../../common/context-path';
 import { AppContext } from '../../foundation/app-context';
-import { IPCClient } from '../../foundation/client/ipc-client';
-import { IPCContext } from '../../foundation/ipc-context';
 import type { TokenDto } from '../../foundation/records/token-dto';
-import { ToastContext } from '../../foundation/toast-context';
 import { traced } from '../../foundation/traced';
+import { useScreenTools } from '../../foundation/use-screen-tools';
 import { HKWSpinner } from '../../foundation/widgets';
 import { Card, CardSizeTypes, Icon, Tooltip } from '../../kit';
 import { usbDrive } from './usb-drive';
@@ -20,16 +17,14 @@ const MemoryUsage = lazy(() => import('./memory-usage'));
 
 /** The start page: a card for each token, and how full the hardware tokens are. */
 export default function Dashboard() {
-  const { t } = useTranslation();
   const { tokens, navi } = useContext(AppContext);
-  const { ipcInvoke } = useContext(IPCContext);
-  const { pushToast } = useContext(ToastContext);
+  const { client, t, pushToast } = useScreenTools();
   const [isRefreshing, setRefreshing] = useState(false);
 
   const clickRefreshToken = traced('Dashboard.clickRefreshToken', async () => {
     setRefreshing(true);
     try {
-      await IPCClient.create(ipcInvoke).refreshTokens();
+      await client.refreshTokens();
       pushToast({ type: 'Success', message: t('dashboard.token-refreshed') });
     } catch (error) {
       pushToast({ type: 'Error', message: error });

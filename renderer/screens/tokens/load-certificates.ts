@@ -1,5 +1,4 @@
-import { IPCClient } from '../../foundation/client/ipc-client';
-import type { IPCInvoke } from '../../foundation/ipc-context';
+import type { IPCClient } from '../../foundation/client/ipc-client';
 import type { CertDto } from '../../foundation/records/cert-dto';
 import { traced } from '../../foundation/traced';
 import { type CertRow, toCertRows } from './cert-table';
@@ -14,10 +13,10 @@ export interface CertificateData {
 /** The certificates of all tokens, and the table rows of this one. Nothing when they can't be read. */
 export const loadCertificateData = traced(
   'CertPageUtil.loadCertificateData',
-  async (tokenId: string, ipcInvoke: IPCInvoke): Promise<CertificateData> => {
+  async (tokenId: string, client: IPCClient): Promise<CertificateData> => {
     for (let attempt = 1; attempt <= ATTEMPTS; attempt++) {
       try {
-        const certs = await IPCClient.create(ipcInvoke).getCertificates();
+        const certs = await client.getCertificates();
         return { certs, rows: toCertRows(certs.filter((cert) => cert.tokenId === tokenId)) };
       } catch (error) {
         console.error(`Certificates not loaded (attempt ${attempt}):`, error);

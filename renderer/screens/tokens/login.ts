@@ -1,28 +1,20 @@
-import type { TFunction } from 'i18next';
 import { UserType } from '../../../common/enums';
-import { IPCClient } from '../../foundation/client/ipc-client';
 import { IPCException } from '../../foundation/client/ipc-exception';
-import type { IPCInvoke } from '../../foundation/ipc-context';
 import { Misc } from '../../foundation/misc';
 import type { TokenDto } from '../../foundation/records/token-dto';
-import type { ToastContextValue } from '../../foundation/toast-context';
 import { traced } from '../../foundation/traced';
+import type { ScreenTools } from '../../foundation/use-screen-tools';
 
-type Click = (
-  token: TokenDto,
-  ipcInvoke: IPCInvoke,
-  t: TFunction,
-  pushToast: ToastContextValue['pushToast'],
-) => Promise<void>;
+type Click = (token: TokenDto, tools: ScreenTools) => Promise<void>;
 
 /** The main process asks for the PIN in a window of its own. */
 export const clickLoginToken: Click = traced(
   'CertPageUtil.clickLoginToken',
-  async (token, ipcInvoke, t, pushToast) => {
+  async (token, { client, t, pushToast }) => {
     const title = t('token.login.title');
     try {
       const userType = token.isYubiKey() ? UserType.SO : UserType.USER;
-      await IPCClient.create(ipcInvoke).login(token.id, userType, '');
+      await client.login(token.id, userType, '');
       const message = t('token.login.msg.success', { validity: token.loginSessionValidity });
       pushToast({ type: 'Success', title, message });
     } catch (error) {
@@ -35,10 +27,10 @@ export const clickLoginToken: Click = traced(
 
 export const clickLogoutToken: Click = traced(
   'CertPageUtil.clickLogoutToken',
-  async (token, ipcInvoke, t, pushToast) => {
+  async (token, { client, t, pushToast }) => {
     const title = t('token.logout.title');
     try {
-      await IPCClient.create(ipcInvoke).logout(token.id, UserType.USER);
+      await client.logout(token.id, UserType.USER);
       pushToast({ type: 'Success', title, message: t('token.logout.msg.success') });
     } catch (error) {
       const isSilent = error instanceof IPCException && !error.what;

@@ -4,6 +4,7 @@ import { AppContext } from '../../foundation/app-context';
 import { IPCContext, type IPCInvoke, useIPCMessage } from '../../foundation/ipc-context';
 import type { TokenDto } from '../../foundation/records/token-dto';
 import { type PageProps, TOKEN_GROUP } from '../../foundation/routes';
+import { useScreenTools } from '../../foundation/use-screen-tools';
 import { HKWSpinner } from '../../foundation/widgets';
 import type { DrawDialog, TokenDialogProps } from './dialog-props';
 import { type CertificateData, loadCertificateData } from './load-certificates';
@@ -17,6 +18,7 @@ interface Shown extends CertificateData {
 export default function Certificates({ id }: PageProps) {
   const { tokens, navi } = useContext(AppContext);
   const { ipcInvoke, ipcMsg } = useContext(IPCContext);
+  const { client } = useScreenTools();
   const [shown, setShown] = useState<Shown>();
   const [isLoading, setLoading] = useState(false);
   const [isRemoved, setRemoved] = useState(false);
@@ -35,7 +37,7 @@ export default function Certificates({ id }: PageProps) {
     if (!token) return;
     setDrawDialog(undefined);
     setLoading(true);
-    const loading = loadCertificateData(token.id, ipcInvoke);
+    const loading = loadCertificateData(token.id, client);
     lastLoad.current = loading;
     const data = await loading;
     if (lastLoad.current !== loading) return;

@@ -2,10 +2,9 @@ import { faLock, faLockOpen } from '@fortawesome/free-solid-svg-icons';
 import { useContext } from 'react';
 import { useTranslation } from 'react-i18next';
 import { AppContext } from '../../foundation/app-context';
-import { IPCContext } from '../../foundation/ipc-context';
 import type { CertDto } from '../../foundation/records/cert-dto';
 import type { TokenDto } from '../../foundation/records/token-dto';
-import { ToastContext } from '../../foundation/toast-context';
+import { useScreenTools } from '../../foundation/use-screen-tools';
 import { HKWModal } from '../../foundation/widgets';
 import { Icon, type RowAction, Tooltip } from '../../kit';
 import { type CertRow, CertTable, getDefaultTokenCertTableColumns } from './cert-table';
@@ -88,9 +87,8 @@ export function BaseTokenHeader({ token }: { token: TokenDto }) {
 }
 
 function useTokenActions({ token, showDialog }: TokenUXProps): MenuEntry[] {
-  const { t } = useTranslation();
-  const { ipcInvoke } = useContext(IPCContext);
-  const { pushToast } = useContext(ToastContext);
+  const tools = useScreenTools();
+  const { t } = tools;
 
   const isInitialized = token.isInitialized();
   const isOpen = !token.loginEnabled() || token.isLoggedIn();
@@ -101,10 +99,8 @@ function useTokenActions({ token, showDialog }: TokenUXProps): MenuEntry[] {
   const hasPolicies = token.policyEnabled() && isInitialized && !token.isOSKS() && !token.isANV();
 
   return [
-    entry(!isOpen, 'token.login.title', () => clickLoginToken(token, ipcInvoke, t, pushToast)),
-    entry(token.loginEnabled() && isOpen, 'token.logout.title', () =>
-      clickLogoutToken(token, ipcInvoke, t, pushToast),
-    ),
+    entry(!isOpen, 'token.login.title', () => clickLoginToken(token, tools)),
+    entry(token.loginEnabled() && isOpen, 'token.logout.title', () => clickLogoutToken(token, tools)),
     dialog(isInitialized && isOpen, 'import-cert.title', (frame) => <ImportCertModal {...frame} />),
     dialog(isInitialized && isOpen, 'gen-csr.title', (frame) => <GenCsrModal {...frame} />),
     'divider',

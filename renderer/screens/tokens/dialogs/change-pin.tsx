@@ -1,14 +1,13 @@
 import { useContext, useState } from 'react';
-import { useTranslation } from 'react-i18next';
 import { IPCMessage } from '../../../../common/ipc-message';
 import { IPCContext } from '../../../foundation/ipc-context';
 import { Misc } from '../../../foundation/misc';
-import { type Toast, ToastContext } from '../../../foundation/toast-context';
+import type { Toast } from '../../../foundation/toast-context';
 import { traced } from '../../../foundation/traced';
-import { HKWModal } from '../../../foundation/widgets';
+import { useScreenTools } from '../../../foundation/use-screen-tools';
+import { HKWModal, PinField, readPin } from '../../../foundation/widgets';
 import { Button } from '../../../kit';
 import type { TokenDialogProps } from '../dialog-props';
-import { PinField, readPin } from './pin-field';
 
 export interface ChangePinModalProps extends TokenDialogProps {
   /** Changes the administrator PIN and the user PIN together. */
@@ -31,9 +30,8 @@ const SO_AND_USER_FIELDS: Fields = [
 ];
 
 export function ChangePinModal({ token, onClose, reload, changeSoAndUserPin = false }: ChangePinModalProps) {
-  const { t } = useTranslation();
   const { ipcInvoke } = useContext(IPCContext);
-  const { pushToast } = useContext(ToastContext);
+  const { t, pushToast } = useScreenTools();
   const [errors, setErrors] = useState<Partial<Record<FieldName, string>>>({});
   const fields = changeSoAndUserPin ? SO_AND_USER_FIELDS : USER_FIELDS;
 

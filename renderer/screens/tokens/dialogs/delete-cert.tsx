@@ -1,26 +1,21 @@
 import { faExclamationCircle } from '@fortawesome/free-solid-svg-icons';
 import { useContext } from 'react';
-import { useTranslation } from 'react-i18next';
 import { AppContext, ContextType } from '../../../foundation/app-context';
-import { IPCClient } from '../../../foundation/client/ipc-client';
-import { IPCContext } from '../../../foundation/ipc-context';
-import { ToastContext } from '../../../foundation/toast-context';
 import { traced } from '../../../foundation/traced';
 import { Trans } from '../../../foundation/trans';
+import { useScreenTools } from '../../../foundation/use-screen-tools';
 import { HKWModal } from '../../../foundation/widgets';
 import { Button, Icon } from '../../../kit';
 import type { CertDialogProps } from '../dialog-props';
 
 /** Deletes a certificate with its key pair once the user agrees. */
 export function DeleteModal({ cert, onClose, reload }: CertDialogProps) {
-  const { t } = useTranslation();
-  const { ipcInvoke } = useContext(IPCContext);
   const { loadContexts } = useContext(AppContext);
-  const { pushToast } = useContext(ToastContext);
+  const { client, t, pushToast } = useScreenTools();
 
   const deleteCert = traced('DeleteModal.deleteCert', async () => {
     try {
-      await IPCClient.create(ipcInvoke).deleteCert(cert.tokenId, cert.id);
+      await client.deleteCert(cert.tokenId, cert.id);
     } catch {
       pushToast({ type: 'Error', message: t('token.modals.delete-cert') });
       return true;

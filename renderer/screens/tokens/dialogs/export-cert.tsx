@@ -1,24 +1,20 @@
 import { Switch } from 'antd';
-import { useContext, useState } from 'react';
-import { useTranslation } from 'react-i18next';
+import { useState } from 'react';
 import type { CertificateFileFormat } from '../../../../common/certificate';
-import { IPCClient } from '../../../foundation/client/ipc-client';
 import { GLCK, PKCS12 } from '../../../foundation/download';
-import { IPCContext } from '../../../foundation/ipc-context';
 import { Misc } from '../../../foundation/misc';
 import { PKIUtils } from '../../../foundation/pki-utils';
 import type { CertDto } from '../../../foundation/records/cert-dto';
 import { isPostQuantum } from '../../../foundation/records/token-algorithms';
 import type { TokenDto } from '../../../foundation/records/token-dto';
-import { ToastContext } from '../../../foundation/toast-context';
 import { traced } from '../../../foundation/traced';
-import { HKWModal, MapData, PasswordField } from '../../../foundation/widgets';
+import { useScreenTools } from '../../../foundation/use-screen-tools';
+import { HKWModal, MapData, PasswordField, RadioField, readPin } from '../../../foundation/widgets';
 import { Button, Select } from '../../../kit';
 import type { CertDialogProps } from '../dialog-props';
 import { findIssuers } from '../export/issuers';
 import { X509 } from '../export/x509';
-import { readPin } from './pin-field';
-import { RadioField } from './radio-field';
+import './dialogs.css';
 
 const FORMATS: { value: CertificateFileFormat; label: string }[] = [
   { value: 'X509', label: 'X.509 (.pem)' },
@@ -46,9 +42,7 @@ function isOffered(format: CertificateFileFormat, token: TokenDto, cert: CertDto
 
 /** Saves a certificate as a file, on demand with its private key and issuers. */
 export function ExportModal({ token, cert, certs, onClose }: ExportModalProps) {
-  const { t } = useTranslation();
-  const { ipcInvoke } = useContext(IPCContext);
-  const { pushToast } = useContext(ToastContext);
+  const { client, t, pushToast } = useScreenTools();
   const formats = FORMATS.filter(({ value }) => isOffered(value, token, cert));
   const [format, setFormat] = useState(formats[0]?.value);
   const [encAlgo, setEncAlgo] = useState(P12_ENC_ALGO_DEFAULT);
@@ -82,7 +76,6 @@ export function ExportModal({ token, cert, certs, onClose }: ExportModalProps) {
       case 'PKCS12':
       case 'GLCK': {
         const serials = cas.map(({ serial }) => serial);
-        const client = IPCClient.create(ipcInvoke);
         try {
           const password = readPin(PASSWORD_ID);
           const { exported } = await client.exportCert(token.id, cert.id, format, password, serials, encAlgo);

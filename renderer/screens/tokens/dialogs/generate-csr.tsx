@@ -1,20 +1,16 @@
-import { useContext, useState } from 'react';
-import { useTranslation } from 'react-i18next';
+import { useState } from 'react';
 import { KeyTypeStr, YubiKeySlot } from '../../../../common/enums';
-import { IPCClient } from '../../../foundation/client/ipc-client';
-import { IPCContext } from '../../../foundation/ipc-context';
 import { Misc } from '../../../foundation/misc';
 import { PKIUtils } from '../../../foundation/pki-utils';
 import { isPostQuantum } from '../../../foundation/records/token-algorithms';
-import { ToastContext } from '../../../foundation/toast-context';
 import { traced } from '../../../foundation/traced';
-import { DropdownSelect, HKWModal } from '../../../foundation/widgets';
+import { useScreenTools } from '../../../foundation/use-screen-tools';
+import { DropdownSelect, HKWModal, RadioField, ResultField } from '../../../foundation/widgets';
 import { Button } from '../../../kit';
 import type { TokenDialogProps } from '../dialog-props';
 import { getSupportedAlgos } from '../signature-algorithms';
 import { keySizesOf, keyTypesOf } from './key-choices';
-import { RadioField, SlotField } from './radio-field';
-import { ResultField } from './result-field';
+import { SlotField } from './slot-field';
 
 interface KeyChoice {
   keyType?: KeyTypeStr;
@@ -24,9 +20,7 @@ interface KeyChoice {
 
 /** Has the token make a key pair, and shows the request for a certificate of it. */
 export function GenCsrModal({ token, onClose }: TokenDialogProps) {
-  const { t } = useTranslation();
-  const { ipcInvoke } = useContext(IPCContext);
-  const { pushToast } = useContext(ToastContext);
+  const { client, t, pushToast } = useScreenTools();
   const [{ keyType, keySize, signAlgo }, setChoice] = useState<KeyChoice>({});
   const [exportPrivKey, setExportPrivKey] = useState(false);
   const [slot, setSlot] = useState(YubiKeySlot.Authentication);
@@ -40,7 +34,6 @@ export function GenCsrModal({ token, onClose }: TokenDialogProps) {
     const title = t('gen-csr.title');
     const options = token.isYubiKey() ? { slot } : {};
     try {
-      const client = IPCClient.create(ipcInvoke);
       const request = await client.generate(
         token.id,
         'PKCS10',

@@ -1,23 +1,26 @@
 import { useContext, useRef, useState } from 'react';
-import { useTranslation } from 'react-i18next';
 import { YubiKeySlot } from '../../../../common/enums';
 import type { ImportOptions } from '../../../../common/token-results';
 import { AppContext, ContextType } from '../../../foundation/app-context';
-import { IPCClient } from '../../../foundation/client/ipc-client';
 import { IPCException } from '../../../foundation/client/ipc-exception';
-import { IPCContext } from '../../../foundation/ipc-context';
 import { Misc } from '../../../foundation/misc';
 import type { ParsedCert } from '../../../foundation/records/cert-dto';
-import { ToastContext } from '../../../foundation/toast-context';
 import { traced } from '../../../foundation/traced';
-import { HKWModal, InputStatus, PasswordField } from '../../../foundation/widgets';
+import { useScreenTools } from '../../../foundation/use-screen-tools';
+import {
+  FileField,
+  HKWModal,
+  InputStatus,
+  PasswordField,
+  RadioField,
+  readPin,
+} from '../../../foundation/widgets';
 import { Button, Checkbox, PageLevelBanner, type PageLevelBannerProps } from '../../../kit';
 import type { TokenDialogProps } from '../dialog-props';
 import { type CertificateFile, openCertificateFile, readCertificateFile } from './certificate-file';
-import { FileField } from './file-field';
 import { InfoTip } from './info-tip';
-import { readPin } from './pin-field';
-import { RadioField, SlotField } from './radio-field';
+import { SlotField } from './slot-field';
+import './dialogs.css';
 
 const PASSWORD_ID = 'import-password';
 const FORMATS = '[ X.509 (.pem|.crt|.cer|.der), PKCS#7 (.p7b), PKCS#12 (.pfx|.p12),';
@@ -28,10 +31,8 @@ const caName = (cert: ParsedCert) => firstCn(cert) || cert.serial;
 
 /** Brings certificates from a file onto a token, with the private key where the file has one. */
 export function ImportCertModal({ token, onClose }: TokenDialogProps) {
-  const { t } = useTranslation();
-  const { ipcInvoke } = useContext(IPCContext);
   const { loadContexts } = useContext(AppContext);
-  const { pushToast } = useContext(ToastContext);
+  const { client, t, pushToast } = useScreenTools();
   const [source, setSource] = useState<CertificateFile>();
   const [fileError, setFileError] = useState('');
   // The password itself stays in its field until it is used.
@@ -62,7 +63,7 @@ export function ImportCertModal({ token, onClose }: TokenDialogProps) {
     setChosenCAs([]);
     setForCaStore(true);
     try {
-      const read = await readCertificateFile(file, IPCClient.create(ipcInvoke), t);
+      const read = await readCertificateFile(file, client, t);
       if (latestFile.current === file) setSource(read);
     } catch (error) {
       if (latestFile.current === file) setFileError(Misc.getErrMsg(error));
@@ -72,7 +73,7 @@ export function ImportCertModal({ token, onClose }: TokenDialogProps) {
   const clickVerify = traced('ImportCertModal.clickVerify', async (closed: CertificateFile) => {
     setPasswordError('');
     try {
-      setSource(await openCertificateFile(closed, readPin(PASSWORD_ID), IPCClient.create(ipcInvoke), t));
+      setSource(await openCertificateFile(closed, readPin(PASSWORD_ID), client, t));
     } catch (error) {
       setPasswordError(Misc.getErrMsg(error));
     }
@@ -88,7 +89,6 @@ export function ImportCertModal({ token, onClose }: TokenDialogProps) {
     const password = hasPrivKey ? readPin(PASSWORD_ID) : '';
     try {
       const data = await Misc.readFileAsBase64(file);
-      const client = IPCClient.create(ipcInvoke);
       const { warning } = await client.importCert(
         token.id,
         format,

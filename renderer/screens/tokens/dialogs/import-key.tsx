@@ -1,25 +1,18 @@
 import { useContext, useState } from 'react';
-import { useTranslation } from 'react-i18next';
 import { AppContext, ContextType } from '../../../foundation/app-context';
-import { IPCClient } from '../../../foundation/client/ipc-client';
-import { IPCContext } from '../../../foundation/ipc-context';
 import { Misc } from '../../../foundation/misc';
-import { ToastContext } from '../../../foundation/toast-context';
 import { traced } from '../../../foundation/traced';
-import { HKWModal, PasswordField } from '../../../foundation/widgets';
+import { useScreenTools } from '../../../foundation/use-screen-tools';
+import { FileField, HKWModal, PasswordField, readPin } from '../../../foundation/widgets';
 import { Button } from '../../../kit';
 import type { TokenDialogProps } from '../dialog-props';
-import { FileField } from './file-field';
-import { readPin } from './pin-field';
 
 const PASSWORD_ID = 'import-key-password';
 
 /** Takes a private key alone. No command imports one yet, so it always ends with the failure. */
 export function ImportKeyModal({ token, onClose }: TokenDialogProps) {
-  const { t } = useTranslation();
-  const { ipcInvoke } = useContext(IPCContext);
   const { loadContexts } = useContext(AppContext);
-  const { pushToast } = useContext(ToastContext);
+  const { client, t, pushToast } = useScreenTools();
   const [file, setFile] = useState<File>();
   const extension = Misc.getFileExtension(file?.name ?? '');
   const isEncrypted = extension === 'p8b';
@@ -27,7 +20,6 @@ export function ImportKeyModal({ token, onClose }: TokenDialogProps) {
   const importKey = traced('ImportKeyModal.importKey', async () => {
     if (!file) return true;
     const password = isEncrypted ? readPin(PASSWORD_ID) : '';
-    const client = IPCClient.create(ipcInvoke);
     const isImported = await Misc.readFileAsBase64(file)
       .then((data) => client.importKey(token.id, extension, data, password))
       .catch(() => false);

@@ -1,5 +1,6 @@
 import { faInfoCircle } from '@fortawesome/free-solid-svg-icons';
 import { Icon, Tooltip } from '../../../kit';
+import './dialogs.css';
 
 export function InfoTip({ text }: { text: string }) {
   return (

@@ -1,25 +1,19 @@
 import { useContext, useState } from 'react';
-import { useTranslation } from 'react-i18next';
 import { ContextPath } from '../../../../common/context-path';
 import { AppContext, ContextType } from '../../../foundation/app-context';
-import { IPCClient } from '../../../foundation/client/ipc-client';
-import { IPCContext } from '../../../foundation/ipc-context';
 import { Misc } from '../../../foundation/misc';
-import { ToastContext } from '../../../foundation/toast-context';
 import { traced } from '../../../foundation/traced';
-import { HKWModal } from '../../../foundation/widgets';
+import { useScreenTools } from '../../../foundation/use-screen-tools';
+import { HKWModal, PinField, readPin } from '../../../foundation/widgets';
 import { Button } from '../../../kit';
 import type { TokenDialogProps } from '../dialog-props';
-import { PinField, readPin } from './pin-field';
 import { isValidPIN } from './pin-length';
 import { TokenLabel } from './token-label';
 
 /** Gives a new token its first PINs. */
 export function InitTokenModal({ token, onClose }: TokenDialogProps) {
-  const { t } = useTranslation();
-  const { ipcInvoke } = useContext(IPCContext);
   const { loadContexts, navi } = useContext(AppContext);
-  const { pushToast } = useContext(ToastContext);
+  const { client, t, pushToast } = useScreenTools();
   const [errors, setErrors] = useState({ soPin: '', userPin: '' });
 
   const initialize = traced('InitTokenModal.initialize', async () => {
@@ -33,7 +27,6 @@ export function InitTokenModal({ token, onClose }: TokenDialogProps) {
     const title = t('init-token.title');
     let tokenId: string;
     try {
-      const client = IPCClient.create(ipcInvoke);
       ({ tokenId } = await client.initToken(token.id, soPin, userPin, token.tokenInfo.label));
     } catch (error) {
       const message = t('init-token.msg.error', { error: Misc.getErrMsg(error) });

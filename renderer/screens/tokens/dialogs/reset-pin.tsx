@@ -1,25 +1,28 @@
 import { useContext, useEffect, useEffectEvent, useState } from 'react';
-import { useTranslation } from 'react-i18next';
 import { IPCMessage } from '../../../../common/ipc-message';
 import { AppContext, ContextType } from '../../../foundation/app-context';
-import { IPCClient } from '../../../foundation/client/ipc-client';
 import { IPCContext } from '../../../foundation/ipc-context';
 import { Misc } from '../../../foundation/misc';
-import { ToastContext } from '../../../foundation/toast-context';
 import { traced } from '../../../foundation/traced';
-import { CopyToClipboard, DropdownSelect, HKWModal, InputStatus } from '../../../foundation/widgets';
+import { useScreenTools } from '../../../foundation/use-screen-tools';
+import {
+  CopyToClipboard,
+  DropdownSelect,
+  HKWModal,
+  InputStatus,
+  PinField,
+  readPin,
+} from '../../../foundation/widgets';
 import { Button, PageLevelBanner } from '../../../kit';
 import type { TokenDialogProps } from '../dialog-props';
-import { PinField, readPin } from './pin-field';
 import { TokenLabel } from './token-label';
 import './reset-pin.css';
 
 /** Sets a new user PIN without the old one. The token loses its keys and certificates. */
 export function ResetPinModal({ token, onClose, reload }: TokenDialogProps) {
-  const { t } = useTranslation();
   const { ipcInvoke } = useContext(IPCContext);
   const { loadContexts } = useContext(AppContext);
-  const { pushToast } = useContext(ToastContext);
+  const { client, t, pushToast } = useScreenTools();
   const [errors, setErrors] = useState({ soPin: '', pin: '', keyAlgo: '' });
   const [supportedKeyAlgo, setSupportedKeyAlgo] = useState<string[]>([]);
   const [selectedKeyAlgo, setSelectedKeyAlgo] = useState('');
@@ -59,7 +62,6 @@ export function ResetPinModal({ token, onClose, reload }: TokenDialogProps) {
     const title = t('reset-pin.title');
     let isDone = false;
     try {
-      const client = IPCClient.create(ipcInvoke);
       const reply = await client.resetPIN(token.id, soPin, pin, token.tokenInfo.label, selectedKeyAlgo);
       // This is the only time that the key is shown, so the dialog stays until the user closes it.
       if (isYubiKey && reply.managementKey) setManagementKey(reply.managementKey);

@@ -1,20 +1,15 @@
-import { useContext, useState } from 'react';
-import { useTranslation } from 'react-i18next';
+import { useState } from 'react';
 import { KeyTypeStr } from '../../../../common/enums';
-import { IPCClient } from '../../../foundation/client/ipc-client';
-import { IPCContext } from '../../../foundation/ipc-context';
 import { Misc } from '../../../foundation/misc';
 import { SignFormat } from '../../../foundation/records/sign-format';
 import { isPostQuantum } from '../../../foundation/records/token-algorithms';
-import { ToastContext } from '../../../foundation/toast-context';
 import { traced } from '../../../foundation/traced';
-import { DropdownSelect, HKWModal, MapData } from '../../../foundation/widgets';
+import { useScreenTools } from '../../../foundation/use-screen-tools';
+import { DropdownSelect, FileField, HKWModal, MapData, ResultField } from '../../../foundation/widgets';
 import { Button, Input } from '../../../kit';
 import type { CertDialogProps } from '../dialog-props';
 import { getSupportedAlgos } from '../signature-algorithms';
-import { FileField } from './file-field';
 import { InfoTip } from './info-tip';
-import { ResultField } from './result-field';
 
 const MAX_CONTEXT_BYTES = 255;
 const SIGNING_KEYS = [KeyTypeStr.RSA, KeyTypeStr.ECDSA, KeyTypeStr.ML_DSA, KeyTypeStr.SLH_DSA];
@@ -32,9 +27,7 @@ function getSignFormatName(algorithm: string): SignFormat {
 
 /** Signs the bytes of a file with a certificate's private key, and shows the signature. */
 export function SignModal({ token, cert, onClose }: CertDialogProps) {
-  const { t } = useTranslation();
-  const { ipcInvoke } = useContext(IPCContext);
-  const { pushToast } = useContext(ToastContext);
+  const { client, t, pushToast } = useScreenTools();
   const [file, setFile] = useState<File>();
   const [signAlgo, setSignAlgo] = useState('');
   const [context, setContext] = useState('');
@@ -57,7 +50,6 @@ export function SignModal({ token, cert, onClose }: CertDialogProps) {
     if (!data) return fail(t('gen-sign.msg.failed'));
     const options = isPqcKey && context ? { contextb64: Misc.utf8ToBase64(context) } : undefined;
     try {
-      const client = IPCClient.create(ipcInvoke);
       const format = getSignFormatName(signAlgo);
       const { datab64 } = await client.sign(token.id, cert.id, signAlgo, format, data, options);
       if (!datab64) return fail(t('gen-sign.msg.failed'));

@@ -1,4 +1,4 @@
-import { PasswordField, type PasswordFieldProps } from '../../../foundation/widgets';
+import { PasswordField, type PasswordFieldProps } from './password-field';
 
 /** A required PIN. What is typed stays in the field until `readPin` takes it on submit. */
 export function PinField({ label, ...field }: PasswordFieldProps) {
