@@ -32,6 +32,20 @@ export const defaultRules: PinRules = {
   maxtry: 10,
 };
 
+/** Rules as a file gives them, which may be damaged: one that makes no sense could lock the token at once. */
+export function completeRules(stored: unknown): PinRules {
+  const sound = Object.entries(stored ?? {}).filter(([name, value]) => isSoundRule(name, value));
+  return { ...defaultRules, ...Object.fromEntries(sound) };
+}
+
+function isSoundRule(name: string, value: unknown): boolean {
+  return (
+    Object.hasOwn(defaultRules, name) &&
+    Number.isInteger(value) &&
+    Number(value) >= (name === 'maxtry' ? 1 : 0)
+  );
+}
+
 const NO_REPETITION = 1;
 const EACH_KIND = 2;
 const KINDS = [/[0-9]/, /\p{Ll}/u, /\p{Lu}/u, /[^\p{L}\p{N}]/u];

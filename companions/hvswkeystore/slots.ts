@@ -48,7 +48,7 @@ export class Slots {
     }
     const folders = TokenFolder.list(settings.folder);
     const paths = new Set(folders.map((folder) => folder.path));
-    const free = [...this.slots].findLast(([path]) => !paths.has(path));
+    const free = [...this.slots].findLast(([path, { token }]) => !paths.has(path) && token.folder.isFree);
     for (const path of this.slots.keys()) {
       if (!paths.has(path) && path !== free?.[0]) this.slots.delete(path);
     }
@@ -133,7 +133,7 @@ export class Slots {
     const ownPin = settings.loginRequired ? undefined : readOwnPin(settings.folder);
     const initial =
       token ?? (ownPin === undefined ? undefined : { label: description, soPin: ownPin, pin: ownPin });
-    if (initial && !folder.readHeader()) folder.initialize(initial.soPin, initial.label, initial);
+    if (initial && folder.isFree) folder.initialize(initial.soPin, initial.label, initial);
     return this.slotAt(path, ownPin);
   }
 }

@@ -1,10 +1,10 @@
 import { createHash, randomBytes, timingSafeEqual } from 'node:crypto';
-import { appendFileSync, mkdirSync, readdirSync, rmSync, statSync } from 'node:fs';
+import { appendFileSync, lstatSync, mkdirSync, readdirSync, rmSync, statSync, truncateSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { CKR } from '../../platform/cryptoki/constants';
 import { isMissing, readJson, syncFolder, writeWhole } from './files';
 import { ObjectFolder } from './object-folder';
-import { assertPinAllowed, defaultRules, type PinRules } from './pin-rules';
+import { assertPinAllowed, completeRules, defaultRules, type PinRules } from './pin-rules';
 import { Refusal } from './refusal';
 import { KEY_SIZE, newStretching, type Stretching, seal, stretch, unseal } from './sealing';
 
@@ -60,14 +60,25 @@ const HEADER = 'token.json';
 const PIN_COST = 2 ** 14;
 const digestOf = (key: Buffer) => createHash('sha256').update(key).digest();
 
-/** A damaged file counts as absent: it must not take down the other tokens, nor the rest of its own. */
+/**
+ * A file that is damaged, or that another user closed, counts as absent: it must not take down the other tokens, nor
+ * the rest of its own.
+ */
 function readSound<T>(path: string): T | undefined {
   try {
     return readJson<T>(path);
-  } catch (error) {
-    if (error instanceof SyntaxError) return undefined;
-    throw error;
+  } catch {
+    return undefined;
   }
+}
+
+const reported = new Set<string>();
+
+/** Once: tokens are listed every few seconds. */
+function reportDamage(path: string): void {
+  if (reported.has(path)) return;
+  reported.add(path);
+  process.emitWarning(`The key store token in ${path} can't be used: its ${HEADER} is damaged or closed`);
 }
 
 /** One token on the disk. */
@@ -85,29 +96,36 @@ export class TokenFolder {
     }
     return names
       .map((name) => new TokenFolder(join(root, name)))
-      .map((folder) => ({ folder, header: folder.readHeaderIfAllowed() }))
+      .map((folder) => ({ folder, header: folder.readHeader() }))
       .filter((each) => each.header !== undefined)
       .sort((a, b) => a.header!.created - b.header!.created || (a.folder.path < b.folder.path ? -1 : 1))
       .map((each) => each.folder);
   }
 
+  /** Whether a token can be made here. One whose header is damaged has its keys still. */
+  get isFree(): boolean {
+    try {
+      lstatSync(join(this.path, HEADER));
+      return false;
+    } catch (error) {
+      return isMissing(error);
+    }
+  }
+
+  /** Nothing also for a token whose header is damaged or closed to us: it must not hide those beside it. */
   readHeader(): TokenHeader | undefined {
-    const header = readSound<TokenHeader>(join(this.path, HEADER));
+    let header: TokenHeader | undefined;
+    try {
+      header = readJson<TokenHeader>(join(this.path, HEADER));
+    } catch (error) {
+      const { code } = error as NodeJS.ErrnoException;
+      if (!(error instanceof SyntaxError) && !['EACCES', 'EPERM', 'EISDIR'].includes(code ?? '')) throw error;
+    }
     const isSound =
       header?.format === 1 &&
       [header.label, header.serial, header.content].every((text) => typeof text === 'string');
+    if (!isSound && !this.isFree) reportDamage(this.path);
     return isSound ? header : undefined;
-  }
-
-  /** What another user or a mistake has put beside the tokens must not hide them. */
-  private readHeaderIfAllowed(): TokenHeader | undefined {
-    try {
-      return this.readHeader();
-    } catch (error) {
-      if (['EACCES', 'EPERM', 'EISDIR'].includes((error as NodeJS.ErrnoException).code ?? ''))
-        return undefined;
-      throw error;
-    }
   }
 
   /** The header of a token that must be there. */
@@ -121,6 +139,7 @@ export class TokenFolder {
   initialize(soPin: string, label: string, { serial, pin }: { serial?: string; pin?: string } = {}): void {
     assertPinAllowed(soPin, defaultRules);
     const old = this.readHeader();
+    if (!old && !this.isFree) throw new Refusal(CKR.TOKEN_NOT_RECOGNIZED);
     const content = randomBytes(8).toString('hex');
     const header: TokenHeader = {
       format: 1,
@@ -161,8 +180,7 @@ export class TokenFolder {
     const file = this.readPin(header, role);
     if (!file) throw new Refusal(CKR.USER_PIN_NOT_INITIALIZED);
     // Counted before the check, so that neither a process that ends in between nor several at once gain attempts.
-    appendFileSync(this.contentPath(header, `${role}.failed`), '.', { mode: 0o600 });
-    if (this.countFailed(role) > this.readRules().maxtry) throw new Refusal(CKR.PIN_LOCKED);
+    if (this.countAttempt(role) > this.readRules().maxtry) throw new Refusal(CKR.PIN_LOCKED);
     const key = unseal(stretch(pin, file), `${header.serial}/${role}`, Buffer.from(file.wrapped, 'base64'));
     if (!key) throw new Refusal(CKR.PIN_INCORRECT);
     this.writePinTimes(header, role, { ...this.readPinTimes(role), lastLogin: new Date().toISOString() });
@@ -177,8 +195,8 @@ export class TokenFolder {
 
   /** Wrong PINs since the last right one. */
   countFailed(role: Role): number {
-    const path = this.contentPath(this.header, `${role}.failed`);
-    return statSync(path, { throwIfNoEntry: false })?.size ?? 0;
+    const file = statSync(this.contentPath(this.header, `${role}.failed`), { throwIfNoEntry: false });
+    return file?.isFile() ? file.size : 0;
   }
 
   readPinTimes(role: Role): PinTimes {
@@ -194,12 +212,29 @@ export class TokenFolder {
     writeWhole(this.contentPath(this.header, 'rules.json'), JSON.stringify(rules));
   }
 
+  /** The wrong PINs with this one, which counts as wrong until it has proved right. */
+  private countAttempt(role: Role): number {
+    const path = this.contentPath(this.header, `${role}.failed`);
+    const count = this.countFailed(role) + 1;
+    try {
+      appendFileSync(path, '.', { mode: 0o600 });
+    } catch {
+      try {
+        // The file of another user can't be changed, but replaced.
+        writeWhole(path, '.'.repeat(count), { durable: false });
+      } catch {
+        // On a full disk the right PIN must do still. Who can fill it could copy the token and guess there.
+      }
+    }
+    return Math.max(count, this.countFailed(role));
+  }
+
   private contentPath({ content }: TokenHeader, name: string): string {
     return join(this.path, content, name);
   }
 
   private rulesOf(header: TokenHeader): PinRules {
-    return { ...defaultRules, ...readSound<PinRules>(this.contentPath(header, 'rules.json')) };
+    return completeRules(readSound(this.contentPath(header, 'rules.json')));
   }
 
   private readPin(header: TokenHeader, role: Role): PinFile | undefined {
@@ -224,10 +259,20 @@ export class TokenFolder {
     this.writePinTimes(header, role, { lastSetup: new Date().toISOString(), lastLogin: '' });
   }
 
-  /** After a right PIN or a new one: both forget the wrong ones. */
+  /**
+   * After a right PIN or a new one: both forget the wrong ones. The PIN has done its work by then, so what can't be
+   * noted is no failure.
+   */
   private writePinTimes(header: TokenHeader, role: Role, times: PinTimes): void {
-    // First, or right PINs would count as wrong while the disk is full.
-    rmSync(this.contentPath(header, `${role}.failed`), { force: true });
-    writeWhole(this.contentPath(header, `${role}.state.json`), JSON.stringify(times), { durable: false });
+    const steps = [
+      () => truncateSync(this.contentPath(header, `${role}.failed`)),
+      () =>
+        writeWhole(this.contentPath(header, `${role}.state.json`), JSON.stringify(times), { durable: false }),
+    ];
+    for (const step of steps) {
+      try {
+        step();
+      } catch {}
+    }
   }
 }

@@ -32,6 +32,12 @@ function allTexts(folder: string): string {
     .join('\n');
 }
 
+const findFile = (folder: string, ending: string) =>
+  join(
+    folder,
+    readdirSync(folder, { recursive: true, encoding: 'utf8' }).find((name) => name.endsWith(ending))!,
+  );
+
 it('keeps tokens in the order of their making, and their objects in the order of theirs', () => {
   const folder = newFolder();
   const first = load(folder);
@@ -124,19 +130,72 @@ it('locks a PIN after too many wrong ones, across processes, until the security 
   expect(flags()).toBe(0);
 });
 
-it('opens a token whose records of logins and rules were damaged', () => {
+const RECORDS = ['user.state.json', 'user.failed', 'rules.json'];
+
+it.each([
+  { name: 'cut off', damage: (path: string) => writeFileSync(path, '{"maxtry":') },
+  { name: 'of a wrong shape', damage: (path: string) => writeFileSync(path, '{"maxtry":0,"lastLogin":[]}') },
+  // Nobody can read, write or replace a folder as a file, not even root.
+  {
+    name: 'closed to everybody',
+    damage: (path: string) => mkdirSync(join(path, 'in-the-way'), { recursive: true }),
+  },
+])('opens a token with the right PIN every time while its bookkeeping is $name', ({ name, damage }) => {
   const folder = newFolder();
-  const { session } = makeToken(load(folder));
+  const library = load(folder);
+  const { slot, session } = makeToken(library);
   session.create(data('kept', { application: 'test' }));
   session.logout();
-  const state = readdirSync(folder, { recursive: true, encoding: 'utf8' }).find((name) =>
-    name.endsWith('user.state.json'),
-  )!;
-  // A power failure can leave the file without its content.
-  writeFileSync(join(folder, state), '');
-  writeFileSync(join(folder, dirname(state), 'rules.json'), '{"maxtry":');
-  session.login(PIN);
-  expect(labels(session)).toEqual(['kept']);
+  const content = dirname(findFile(folder, 'user.json'));
+  for (const record of RECORDS) {
+    rmSync(join(content, record), { force: true });
+    // What counts wrong PINs counts its bytes.
+    if (record !== 'user.failed' || name === 'closed to everybody') damage(join(content, record));
+  }
+  for (let login = 1; login <= 11; login++) {
+    session.login(PIN);
+    expect(labels(session)).toEqual(['kept']);
+    session.logout();
+  }
+  expect(library.C_GetTokenInfo(slot).flags & 0x70000).toBe(0);
+});
+
+it('shows the other tokens while the PIN file of one is unreadable', () => {
+  const folder = newFolder();
+  const library = load(folder);
+  makeToken(library, 'Damaged');
+  const path = findFile(folder, 'user.json');
+  makeToken(library, 'Sound');
+  rmSync(path);
+  mkdirSync(path);
+  const again = load(folder);
+  const tokens = again.C_GetSlotList(true).map((slot) => again.C_GetTokenInfo(slot));
+  expect(tokens.map(({ label, flags }) => [label, flags & CKF.USER_PIN_INITIALIZED])).toEqual([
+    ['Damaged', 0],
+    ['Sound', CKF.USER_PIN_INITIALIZED],
+    ['', 0],
+  ]);
+});
+
+it('never offers the place of a token with a damaged header for a new one, and says what it found', async () => {
+  const folder = newFolder();
+  const library = load(folder);
+  const { slot, session } = makeToken(library);
+  session.create(data('kept', { application: 'test' }));
+  library.C_CloseAllSessions(slot);
+  const path = findFile(folder, 'token.json');
+  const header = readFileSync(path);
+  const warned = new Promise<Error>((resolve) => process.once('warning', resolve));
+  writeFileSync(path, header.subarray(0, 20));
+  expect(() => library.C_InitToken(slot, SO_PIN, 'New')).toThrow(refusal(CKR.TOKEN_NOT_RECOGNIZED));
+  expect((await warned).message).toContain(dirname(path));
+  expect(library.C_GetSlotList(true)).not.toContainEqual(slot);
+
+  writeFileSync(path, header);
+  const again = load(folder);
+  const reopened = openSession(again, again.C_GetSlotList(true)[0]!);
+  reopened.login(PIN);
+  expect(labels(reopened)).toEqual(['kept']);
 });
 
 it('lists its tokens beside folders that can not be read or are damaged', () => {

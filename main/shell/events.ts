@@ -16,6 +16,8 @@ export function registerEvents(): void {
     log.error("ErrorHandler Detected 'uncaughtException'");
     void handleError(Misc.getErrMsg(error), error?.stack);
   });
+  // So libraries tell what keeps them from nothing, such as a damaged token beside the sound ones.
+  process.on('warning', ({ name, message }) => log.warn(`${name}: ${message}`));
   process.on('unhandledRejection', (reason) => {
     const details = reason instanceof Error ? reason.stack : JSON.stringify(reason);
     log.error(`ErrorHandler Detected 'unhandledRejection' ${details}`);
