@@ -13,6 +13,7 @@ import { ServiceManager } from '../localapi/service-manager';
 import { startTranslator, t } from '../locales';
 import { TokenManager } from '../token/token-manager';
 import { AppContext } from './app-context';
+import { connectNoticeStore } from './connect-notices';
 import { connectTokens } from './connect-tokens';
 import { URI_SCHEME } from './custom-uri';
 import { registerEvents } from './events';
@@ -34,6 +35,7 @@ export async function loadSequence(): Promise<void> {
     CertManager.getInstance(),
     ServiceManager.getInstance(),
   ];
+  connectNoticeStore();
   connectTokens();
   startTranslator(setting.locale);
   log.info(`[Start HKW]init: mode=${process.env.NODE_ENV ?? 'production'}, platform=${process.platform}`);
