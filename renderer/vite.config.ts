@@ -5,6 +5,9 @@ export default defineConfig({
   root: import.meta.dirname,
   base: '/',
   plugins: [react()],
+  // Whatever the surroundings say: React's form for developers takes more than twice as long for every page.
+  define: { 'process.env.NODE_ENV': '"production"' },
+  oxc: { jsx: { runtime: 'automatic', development: false } },
   build: {
     outDir: '../dist/renderer',
     emptyOutDir: true,

@@ -54,6 +54,17 @@ describe('a window', () => {
     await soon(() => expect(asked()).toEqual(loads));
   });
 
+  it("runs React's form for users, whatever NODE_ENV it was built under", async () => {
+    const hook = await window.page.evaluateOnNewDocument(() => {
+      const inject = ({ bundleType }: { bundleType: number }) => Object.assign(globalThis, { bundleType });
+      Object.assign(globalThis, { __REACT_DEVTOOLS_GLOBAL_HOOK__: { supportsFiber: true, inject } });
+    });
+    await open();
+    await window.page.removeScriptToEvaluateOnNewDocument(hook.identifier);
+    // 1 stands for the form for developers, which takes twice as long for each page.
+    expect(await window.page.evaluate(() => (globalThis as { bundleType?: number }).bundleType)).toBe(0);
+  });
+
   it('reports its first load also when nothing could be loaded, and says why', async () => {
     for (const name of ['Config Get', 'token', 'userInfo']) {
       window.answers[name] = () => {

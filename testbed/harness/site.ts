@@ -34,9 +34,6 @@ async function buildSite(outDir: string): Promise<void> {
     configFile: join(renderer, 'vite.config.ts'),
     logLevel: 'error',
     plugins: [sharedPage],
-    // The test runner's own setting would bring React's slow build for developers.
-    define: { 'process.env.NODE_ENV': '"production"' },
-    oxc: { jsx: { runtime: 'automatic', development: false } },
     build: { outDir, rolldownOptions: { input: folders.map(htmlOf) } },
   });
 }
