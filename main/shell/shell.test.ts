@@ -276,6 +276,27 @@ describe('The running program', () => {
     vi.mocked(TokenManager.getInstance().getToken).mockRestore();
   });
 
+  it('proves the present PIN only when the work on the token is done', async () => {
+    const token = await makeToken();
+    vi.spyOn(TokenManager.getInstance(), 'getToken').mockReturnValue(token);
+    await token.login(UserType.USER, PIN);
+    let finish = () => {};
+    const work = token.withLock(
+      () =>
+        new Promise<void>((resolve) => {
+          finish = resolve;
+        }),
+    );
+    const change = { event: 'ChangePin', userType: 'User', userOldPin: PIN, userNewPin: 'user-5678' };
+    const reply = request('TokenCommand', change);
+    await new Promise(setImmediate);
+    expect(token.loginUser).toBe(UserType.USER);
+    finish();
+    await work;
+    expect(await reply).toMatchObject({ success: true });
+    vi.mocked(TokenManager.getInstance().getToken).mockRestore();
+  });
+
   describe('asks for a PIN', () => {
     const ask = async () => {
       const token = await makeToken();

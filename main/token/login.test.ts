@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { UserType } from '../../common/enums';
-import { CKF } from '../../platform/cryptoki/constants';
+import { CKF, CKR } from '../../platform/cryptoki/constants';
+import { Pkcs11Error } from '../../platform/cryptoki/error';
 import type { Cryptoki } from '../../platform/cryptoki/types';
 import {
   freeSlot,
@@ -18,6 +19,7 @@ import { watchLog } from './log.fixture';
 import { setPinPad } from './pin-pad';
 import { tokenHooks } from './token-hooks';
 
+const USER_PIN_COUNT_LOW = 0x10000;
 const WRONG_PIN = 'wrong-5678';
 const NEW_PIN = 'newer-9012';
 const succeeded = { success: true, error: '' };
@@ -202,6 +204,32 @@ it('asks for the PIN that a token got after it was loaded', async () => {
   token.tokenInfo.update();
   await expect(token.login(UserType.USER, WRONG_PIN)).rejects.toThrow('CKR_PIN_INCORRECT');
   expect(await token.login(UserType.USER, PIN)).toEqual(succeeded);
+});
+
+it('gives a new PIN to a token that lets nobody in before it has one', async () => {
+  const lib: Cryptoki = Object.create(softwareLibrary());
+  const token = await makeToken(lib);
+  const expired = vi.spyOn(lib, 'C_Login').mockImplementation(() => {
+    throw new Pkcs11Error(CKR.PIN_EXPIRED, 'C_Login');
+  });
+  expect(await token.changePIN(WRONG_PIN, NEW_PIN, UserType.USER)).toEqual(
+    failed('The specified PIN is not correct.'),
+  );
+  // Without a login C_SetPIN would take this for the user's PIN.
+  expect((await token.changePIN(PIN, NEW_PIN, UserType.SO)).success).toBe(false);
+  expect(await token.changePIN(PIN, NEW_PIN, UserType.USER)).toEqual(succeeded);
+  expired.mockRestore();
+  expect(await token.login(UserType.USER, NEW_PIN)).toEqual(succeeded);
+});
+
+it('spends no try on an empty current PIN', async () => {
+  const token = await makeToken();
+  const asked = typePins(PIN);
+  expect(await token.changePIN('', NEW_PIN, UserType.USER)).toEqual(
+    failed('Current PIN validation failed for user'),
+  );
+  token.tokenInfo.update();
+  expect([asked.userTypes, token.tokenInfo.flags & USER_PIN_COUNT_LOW]).toEqual([[], 0]);
 });
 
 it("doesn't take the PIN window's word for a login", async () => {

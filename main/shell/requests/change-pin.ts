@@ -1,9 +1,9 @@
 import { UserType } from '../../../common/enums';
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
-import { t } from '../../locales';
 import type { BaseToken } from '../../token/base-token';
 import { removePinStatusFile } from '../../token/kinds/pin-status';
+import { logInForChange, pinValidationFailed } from '../../token/ops/pins';
 import { isPinRefusal } from '../../token/pin-pad';
 import { tokenHooks } from '../../token/token-hooks';
 
@@ -24,7 +24,11 @@ export async function changePin(token: BaseToken, parameter: Record<string, unkn
   const changes = isBoth
     ? [readChange('SO', UserType.SO, parameter), readChange('User', UserType.USER, parameter)]
     : [readChange(String(userType), userType === 'SO' ? UserType.SO : UserType.USER, parameter)];
-  for (const change of changes) await prove(token, change);
+  for (const { oldPin, userType: who } of changes) if (!oldPin) throw new Error(pinValidationFailed(who));
+  // Alone: the proof ends the login that other work may be using.
+  await token.withLock(async () => {
+    for (const change of changes) await prove(token, change);
+  });
   for (const { label, oldPin, newPin, userType: who } of changes) {
     const { success, error } = await token.changePIN(oldPin, newPin, who);
     if (!success) throw new Error(`Failed to change ${label} PIN: ${error}`);
@@ -46,15 +50,13 @@ function readChange(label: string, userType: UserType, parameter: Record<string,
 async function prove(token: BaseToken, { userType, oldPin }: PinChange): Promise<void> {
   try {
     if (token.loginUser !== UserType.UNKNOWN) await token.logout(token.loginUser);
-    const { success, error } = await token.login(userType, oldPin);
-    if (!success) throw new Error(error);
+    await logInForChange(token, userType, oldPin);
     await token.logout(userType);
   } catch (error) {
     log.error(`changePin():${Misc.getErrMsg(error)}`);
     // The attempt has ended the user's login.
     tokenHooks.sendUpdate();
     if (!isPinRefusal(error)) throw error;
-    const who = userType === UserType.SO ? 'administrator' : 'user';
-    throw new Error(t('error.pin-validation-failed', { userType: who }));
+    throw new Error(pinValidationFailed(userType));
   }
 }

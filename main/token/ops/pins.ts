@@ -1,5 +1,7 @@
 import { UserType } from '../../../common/enums';
 import type { Result } from '../../../common/result';
+import { CKR } from '../../../platform/cryptoki/constants';
+import { Pkcs11Error } from '../../../platform/cryptoki/error';
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
 import { t } from '../../locales';
@@ -34,21 +36,41 @@ export async function changePIN(
   log.info(`changePIN():pin = ${masked[0]}, newpin = ${masked[1]}, userType = ${UserType[userType]}`);
   const { crypto } = token;
   if (!crypto) return failed('Session is not found');
+  if (!pin) return failed(pinValidationFailed(userType));
   void crypto.session; // Throws for a container that was never opened.
   const { value: success = false, error } = await runLocked(token, 'changePIN', async () => {
     log.info(`changePIN():logged on as ${UserType[token.loginUser]}`);
     if (token.loginUser !== userType) {
       // The library changes the PIN of whoever is logged in.
       if (token.loginUser !== UserType.UNKNOWN) await token.logout(token.loginUser);
-      const login = await token.login(userType, pin, true);
-      if (!login.success) throw new Error(login.error);
+      await logInForChange(token, userType, pin);
     }
     crypto.session.setPin(pin, newpin);
     await token.logout(userType);
+    token.tokenInfo.update();
     tokenHooks.sendUpdate();
     return true;
   });
   return { success, error };
+}
+
+/** The PIN window keeps no PIN, so an empty one can't be asked for: it would cost a try. */
+export function pinValidationFailed(userType: UserType): string {
+  return t('error.pin-validation-failed', { userType: userType === UserType.SO ? 'administrator' : 'user' });
+}
+
+/**
+ * A token that wants a new PIN first refuses the login, and the change proves the old PIN itself. Without a login that
+ * goes for the user's PIN alone.
+ */
+export async function logInForChange(token: BaseToken, userType: UserType, pin: string): Promise<void> {
+  try {
+    const { success, error } = await token.login(userType, pin);
+    if (!success) throw new Error(error);
+  } catch (error) {
+    const isExpired = error instanceof Pkcs11Error && error.code === CKR.PIN_EXPIRED;
+    if (!isExpired || userType !== UserType.USER) throw error;
+  }
 }
 
 /** Destroys what is on the token. */

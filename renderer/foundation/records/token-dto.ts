@@ -3,6 +3,9 @@ import type { TokenRecord } from '../../../common/token';
 import { recordClass } from './record-class';
 import * as algorithms from './token-algorithms';
 
+/** PKCS#11: the user's PIN is still the one that the token came with, or has expired. */
+const CKF_USER_PIN_TO_BE_CHANGED = 0x80000;
+
 /** A token as the screens work with it. */
 export class TokenDto extends recordClass<TokenRecord>() {
   isQRE(): boolean {
@@ -61,6 +64,11 @@ export class TokenDto extends recordClass<TokenRecord>() {
 
   allowChangePIN(): boolean {
     return (this.isHVL() && this.isInitialized()) || this.isYubiKey() || this.isEtoken();
+  }
+
+  /** A token that wants a new PIN first lets nobody log in. */
+  mustChangePIN(): boolean {
+    return this.allowChangePIN() && (this.tokenInfo.flags & CKF_USER_PIN_TO_BE_CHANGED) !== 0;
   }
 
   allowResetPIN(): boolean {

@@ -179,6 +179,15 @@ describe('login', () => {
   });
 });
 
+it('offers a new PIN before the login to a token that wants one first', async () => {
+  const flags = card.tokenInfo.flags | 0x80000;
+  await open({ ...card, tokenInfo: { ...card.tokenInfo, flags } });
+  await openMenu();
+  await press('PIN management');
+  await press('Change PIN', '.ant-dropdown-menu-submenu-popup');
+  await page.waitForSelector('.hkw-modal input');
+});
+
 describe('a certificate in the table', () => {
   const rowActions = async (token: TokenRecord, name: string) => {
     await open(token);

@@ -133,7 +133,7 @@ function useTokenActions({ token, showDialog }: TokenUXProps): MenuEntry[] {
     {
       title: t('token.management.pin'),
       items: [
-        dialog(token.allowChangePIN() && isOpen, 'button.change-pin', (frame) => (
+        dialog((token.allowChangePIN() && isOpen) || token.mustChangePIN(), 'button.change-pin', (frame) => (
           <ChangePinModal {...frame} />
         )),
         dialog(token.allowResetPIN(), 'button.reset-pin', (frame) => <ResetPinModal {...frame} />),
