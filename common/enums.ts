@@ -7,6 +7,29 @@ export enum NoticeType {
   Unknown = 'Unknown',
 }
 
+/** What a notice can ask the user to do. Stored notices are revived by these names. */
+export enum ActionType {
+  UpdateAppAction = 'UpdateAppAction',
+  ReauthenticateAction = 'ReauthenticateAction',
+  EnrollCertAction = 'EnrollCertAction',
+  RenewCertAction = 'RenewCertAction',
+  RecoverKeyAction = 'RecoverKeyAction',
+  UpdateHVLProviderAction = 'UpdateHVLProviderAction',
+  UpdateHVLTokenAction = 'UpdateHVLTokenAction',
+  UpdateQREProviderAction = 'UpdateQREProviderAction',
+  UpdateQRETokenAction = 'UpdateQRETokenAction',
+  RegisterHVLProviderAction = 'RegisterHVLProviderAction',
+  RegisterHVLTokenAction = 'RegisterHVLTokenAction',
+  /** The former name of `RunScriptsAction`. */
+  RerunPostScriptAction = 'RerunPostScriptAction',
+  RunScriptsAction = 'RunScriptsAction',
+  SignInAction = 'SignInAction',
+  ApplyPINPolicyAction = 'ApplyPINPolicyAction',
+  SyncToWindowsStore = 'SyncToWindowsStore',
+  RetryJobAction = 'RetryJobAction',
+  DLInstructionAction = 'DLInstructionAction',
+}
+
 export enum ActionStatus {
   NONE = 'NONE',
   RUNNING = 'RUNNING',

@@ -1,4 +1,4 @@
-import { NoticeType } from './enums';
+import { type ActionType, NoticeType } from './enums';
 
 /** Values for the placeholders of a translated text. */
 export type TextParameters = Record<string, unknown>;
@@ -70,4 +70,9 @@ export class Action extends Notice {
   actionTitleId?: string;
   actionTitleParm?: TextParameters;
   actionTitle?: string;
+}
+
+/** The `uniqueId` of the action for one thing, such as a profile, certificate or job: it has one notice at most. */
+export function uniqueActionId(name: ActionType, key: string): string {
+  return `${name}-${key}`;
 }

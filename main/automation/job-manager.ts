@@ -1,9 +1,12 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { JobConfig } from '../../common/configuration';
+import { ActionType } from '../../common/enums';
+import { uniqueActionId } from '../../common/notice';
 import { ConfigManager } from '../core/config/config-manager';
 import { Logger } from '../core/logger';
 import { Misc } from '../core/misc';
 import { JobCache, type JobRecord } from './job-cache';
+import { NotifyManager } from './notices/notify-manager';
 
 const log = Logger.getLogger('JobManager');
 
@@ -44,7 +47,9 @@ export class JobManager {
     }
     for (const job of jobs) {
       try {
-        this.execute(job);
+        this.rescheduled.delete(job.name);
+        if (hasRetryNotice(job)) this.executeRetry(job);
+        else this.execute(job);
       } catch (error) {
         log.warn(`executeAll():${job?.name}: ${Misc.getErrMsg(error)}`);
       }
@@ -154,26 +159,43 @@ export class JobManager {
   }
 
   private rescheduleJob(job: JobConfig, isSuccess: boolean): void {
-    const { jobs, setting } = ConfigManager.getInstance().getConfig();
     const { name } = job;
     if (isSuccess) {
+      NotifyManager.getInstance().removeUnique(retryNoticeId(name));
       this.rescheduled.delete(name);
-      const configured = jobs.find((each) => each.name === name);
+      const configured = ConfigManager.getInstance()
+        .getConfig()
+        .jobs.find((each) => each.name === name);
       if (!configured || isDeepStrictEqual(configured, job)) return;
       this.stopJob(name);
       this.execute(configured);
     } else if (!this.rescheduled.has(name)) {
-      this.rescheduled.add(name);
       this.stopJob(name);
       // The run that starts here at once finds this one still going, so the first retry waits an interval.
-      this.execute({
-        ...job,
-        randomSec: 0,
-        rememberLast: false,
-        intervalSec: setting.job.netErrRetryIntrvlSec,
-      });
+      this.executeRetry(job);
     }
   }
+
+  private executeRetry(job: JobConfig): void {
+    this.rescheduled.add(job.name);
+    this.execute(toRetry(job));
+  }
+}
+
+/** The job as it runs after a failure: soon, and from now on. */
+export function toRetry(job: JobConfig): JobConfig {
+  const { netErrRetryIntrvlSec } = ConfigManager.getInstance().getConfig().setting.job;
+  return { ...job, randomSec: 0, rememberLast: false, intervalSec: netErrRetryIntrvlSec };
+}
+
+const retryNoticeId = (jobName: string) => uniqueActionId(ActionType.RetryJobAction, jobName);
+
+/** The program ended while the job kept failing. */
+function hasRetryNotice({ name }: JobConfig): boolean {
+  return (
+    RETRIED_JOBS.includes(name) &&
+    NotifyManager.getInstance().getByUniqueId(retryNoticeId(name)) !== undefined
+  );
 }
 
 function intervalMs({ intervalSec }: JobConfig): number {

@@ -1,6 +1,7 @@
 import { ConfigManager } from '../core/config/config-manager';
 import { TokenManager } from '../token/token-manager';
 import { JobManager } from './job-manager';
+import { NotifyManager } from './notices/notify-manager';
 import { Service } from './service';
 
 /** Starts the periodic jobs. They go on for the life of the process. */
@@ -17,6 +18,8 @@ export class JobMgmtService extends Service {
   protected async _start(): Promise<void> {
     const jobs = JobManager.getInstance();
     jobs.register('TokenPeriodic', TokenManager.getInstance().periodic);
+    jobs.register('NotifyPeriodic', NotifyManager.getInstance().periodic);
+    jobs.register('UnreadOsNotice', NotifyManager.getInstance().sendUnreadOsNotice);
     jobs.executeAll();
   }
 

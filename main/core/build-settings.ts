@@ -6,6 +6,9 @@
 /** The application's identity towards Windows. */
 export const APP_ID = 'com.halvern.keyward';
 
+/** Of the addresses by which web pages, the browser's sign-in and Windows' notifications reach the program. */
+export const URI_SCHEME = 'hvkeyward';
+
 /** Where the updates lie, unless the settings name another address. */
 export const UPDATE_SERVER = 'https://updates.halvern.example/keyward';
 
@@ -19,3 +22,6 @@ export const CACHE_KEY_PREFIX = 'ZrxLodge:';
 export const DEVICE_TOKEN_PHRASE = 'keyward device token:';
 export const DEVICE_TOKEN_SO_LABEL = 'keyward-so-pin-key';
 export const DEVICE_TOKEN_USER_LABEL = 'keyward-user-pin-key';
+
+/** With the id of a notice, proves that an address which runs its action was made by the program. */
+export const NOTICE_VERIFIER_PHRASE = 'halvern keyward made this notice action';

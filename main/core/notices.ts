@@ -1,4 +1,5 @@
-import type { Notice } from '../../common/notice';
+import type { ActionType } from '../../common/enums';
+import type { Action, Notice } from '../../common/notice';
 
 /** What every folder may do with the notices for the user. Their store stands above those that post. */
 export interface Notices {
@@ -7,6 +8,8 @@ export interface Notices {
    * may be called under any lock and from an action.
    */
   post(notice: Notice): void;
+  /** An action with its usual texts, for the poster to complete. */
+  createAction(name: ActionType, userId?: string): Action;
   /** Withdraws the notices with exactly this `uniqueId`. */
   removeUnique(uniqueId: string): void;
 }

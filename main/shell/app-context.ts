@@ -4,6 +4,7 @@ import AsyncLock from 'async-lock';
 import { desktop } from '../../platform/desktop';
 import type { DesktopWindow, Menu, Tray } from '../../platform/desktop/types';
 import { appPaths, appVersion } from '../../platform/host';
+import { NotifyManager } from '../automation/notices/notify-manager';
 import { APP_ID } from '../core/build-settings';
 import { ConfigManager } from '../core/config/config-manager';
 import { Logger } from '../core/logger';
@@ -46,6 +47,7 @@ export class AppContext {
   initialized = false;
   activated = false;
   tray: Tray | undefined;
+  private trayImage = '';
   dashboard: DesktopWindow | undefined;
   dashboardLoaded = false;
 
@@ -126,10 +128,10 @@ export class AppContext {
   createTray(buildMenu: () => Menu): void {
     if (this.tray) return;
     this.buildMenu = buildMenu;
-    const tray = desktop().createTray(
-      this.trayIconPath + (Misc.isMac() ? 'IconTemplate.png' : 'hv-blue-256.png'),
-    );
+    this.trayImage = this.trayIconPath + trayImage(false);
+    const tray = desktop().createTray(this.trayImage);
     this.tray = tray;
+    desktop().on('theme-changed', NotifyManager.getInstance().periodic);
     tray.setToolTip(this.productName);
     this.updateMenu();
     tray.on('click', async () => {
@@ -142,6 +144,25 @@ export class AppContext {
     ConfigManager.getInstance().onChange((next, previous) => {
       if (JSON.stringify(next.setting) !== JSON.stringify(previous.setting)) this.updateMenu();
     });
+  }
+
+  /** Its image tells of unread notices. */
+  async updateTrayIcon(): Promise<void> {
+    const count = await NotifyManager.getInstance().getUnreadCount();
+    const image = this.trayIconPath + trayImage(count > 0);
+    // This is called every few seconds, and a desktop draws whatever it is told.
+    if (image === this.trayImage) return;
+    this.trayImage = image;
+    this.tray?.setImage(image);
+  }
+
+  /** The number of unread notices, on the dock or on the dashboard's taskbar button. */
+  async updateBadge(): Promise<void> {
+    const count = await NotifyManager.getInstance().getUnreadCount();
+    desktop().dock?.setBadgeCount(count);
+    if (!Misc.isWin()) return;
+    const dot = count > 0 ? `${this.trayIconPath}red-dot-140x140.png` : undefined;
+    this.dashboard?.setOverlayIcon(dot, dot ? String(count) : '');
   }
 
   updateMenu(): void {
@@ -179,6 +200,7 @@ export class AppContext {
     });
     this.dashboard = window;
     window.on('ready-to-show', () => desktop().dock?.setIcon(this.aboutIconPath));
+    window.on('ready-to-show', NotifyManager.getInstance().periodic);
     window.on('show', () => desktop().dock?.show());
     window.on('closed', () => {
       this.dashboard = undefined;
@@ -239,6 +261,12 @@ export class AppContext {
     }
     log.debug(`initialize():PATH=${process.env.PATH}`);
   }
+}
+
+function trayImage(hasUnread: boolean): string {
+  if (!Misc.isMac()) return hasUnread ? 'hv-blue-256-with-badge.png' : 'hv-blue-256.png';
+  if (!hasUnread) return 'IconTemplate.png';
+  return desktop().isDark ? 'IconWithBadgeWhite.png' : 'IconWithBadgeBlack.png';
 }
 
 async function waitUntil(isReached: () => boolean): Promise<void> {

@@ -1,12 +1,30 @@
-import { Logger } from '../core/logger';
+import { registerActions } from '../automation/actions';
+import { ActionFactory } from '../automation/actions/action-factory';
+import { ActionManager } from '../automation/notices/action-manager';
+import { setNoticeSurface } from '../automation/notices/notice-surface';
+import { NotifyManager } from '../automation/notices/notify-manager';
 import { connectNotices } from '../core/notices';
+import { AppContext } from './app-context';
+import { IPCClient } from './ipc-client';
 
-const log = Logger.getLogger('NotifyManager');
-
-/** There is no store yet: the log alone tells what was posted, and there is nothing to withdraw. */
+/** Gives everybody the store of notices, the notices a way to the user, and their actions a meaning. */
 export function connectNoticeStore(): void {
   connectNotices({
-    post: ({ type, titleId, messageId }) => log.warn(`post():Nobody sees ${type} ${titleId} ${messageId}`),
-    removeUnique() {},
+    post: (notice) => void ActionManager.getInstance().notify(notice),
+    createAction: ActionFactory.create,
+    removeUnique: (uniqueId) => NotifyManager.getInstance().removeUnique(uniqueId),
   });
+  const context = AppContext.getInstance();
+  setNoticeSurface({
+    sendToWindows: IPCClient.send,
+    openDashboard: async () => {
+      await context.openWaitFocusDashboard();
+      if (!context.dashboard) throw new Error('The dashboard did not open');
+    },
+    updateTrayIcon: () => context.updateTrayIcon(),
+    updateBadge: () => context.updateBadge(),
+    imageFolder: context.trayIconPath,
+    getPackagedVersion: (component) => context.getPackagedVersion(component),
+  });
+  registerActions();
 }

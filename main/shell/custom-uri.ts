@@ -1,10 +1,10 @@
+import { NotifyManager } from '../automation/notices/notify-manager';
+import { URI_SCHEME } from '../core/build-settings';
 import { Logger } from '../core/logger';
 import { Misc } from '../core/misc';
 import { AppContext } from './app-context';
 
 const log = Logger.getLogger('Main');
-
-export const URI_SCHEME = 'hvkeyward';
 
 /**
  * Routes one address of the program's own scheme. Any web page can open one, so a text that is no address
@@ -22,6 +22,25 @@ export async function customUriCall(urlStr: string): Promise<void> {
   const route = (url.host + url.pathname).replace(/^\/|\/$/g, '');
   log.debug(`customUriCall():route=${route}`);
   if (route === 'dashboard') await context.openWaitFocusDashboard();
+  if (route === 'notification') await answerNotification(url.searchParams);
+}
+
+/** A click on a notification of Windows. Any web page can open such an address, so it must prove where it is from. */
+async function answerNotification(query: URLSearchParams): Promise<void> {
+  const id = query.get('id');
+  const verifier = query.get('actionVerifier');
+  if (!id || !verifier) {
+    log.debug('customUriCall():An answer to a notification without its id or verifier');
+    return;
+  }
+  const store = NotifyManager.getInstance();
+  if (!store.verifyAction(id, verifier)) {
+    log.debug('customUriCall():Failed to verify the action');
+    return;
+  }
+  const event = query.get('event');
+  if (event === 'action') await store.handleOsNotificationAction(id);
+  if (event === 'click') await store.handleOsNotificationClick(id);
 }
 
 /** For the log: what follows the route can be the answer of a sign-in, which is as good as a password. */

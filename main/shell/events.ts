@@ -1,4 +1,5 @@
 import { desktop } from '../../platform/desktop';
+import { NotifyManager } from '../automation/notices/notify-manager';
 import { Logger } from '../core/logger';
 import { Misc } from '../core/misc';
 import { AppContext } from './app-context';
@@ -29,7 +30,10 @@ export function registerEvents(): void {
   app.on('activate', () => log.debug('AppEvent[activate]'));
   app.on('window-all-closed', () => log.debug('AppEvent[window-all-closed]:living on in the tray'));
   app.on('before-quit', () => log.info('AppEvent[before-quit]'));
-  app.on('will-quit', () => AppContext.getInstance().finalize());
+  app.on('will-quit', async () => {
+    await AppContext.getInstance().finalize();
+    NotifyManager.getInstance().clearOsNotice();
+  });
   app.on('quit', () => {
     log.info('AppEvent[quit]');
     app.exit(1);

@@ -3,6 +3,7 @@ import https from 'node:https';
 import { rootCertificates } from 'node:tls';
 import { desktop } from '../../platform/desktop';
 import { CertManager } from '../certops/cert-manager';
+import { URI_SCHEME } from '../core/build-settings';
 import { ConfigManager } from '../core/config/config-manager';
 import { ContextUtils } from '../core/context-utils';
 import { Logger } from '../core/logger';
@@ -15,7 +16,6 @@ import { TokenManager } from '../token/token-manager';
 import { AppContext } from './app-context';
 import { connectNoticeStore } from './connect-notices';
 import { connectTokens } from './connect-tokens';
-import { URI_SCHEME } from './custom-uri';
 import { registerEvents } from './events';
 
 const log = Logger.getLogger('Main');

@@ -1,3 +1,4 @@
+import { handleAction } from './actions';
 import * as certificates from './certificates';
 import type { Command } from './command';
 import * as program from './program';
@@ -29,5 +30,6 @@ export const commands: ReadonlyMap<string, Command> = new Map([
   ['/api/v1/encrypt', tokens.handleEncrypt],
   ['/api/v1/decrypt', tokens.handleDecrypt],
   ['/api/v1/registerToken', tokens.handleRegisterToken],
+  ['/api/v1/action', handleAction],
   ['/api/v1/reload', program.handleReload],
 ]);

@@ -2,6 +2,7 @@ import { IPCClient } from '../ipc-client';
 import { IPCHandleCommand } from './command';
 import { IPCHandleConfig } from './config';
 import { IPCHandleKeyStoreCommand } from './key-store-command';
+import { IPCHandleNotice } from './notice';
 import { IPCHandleOpenLink } from './open-link';
 import type { RequestClass } from './request';
 import { IPCHandleTokenCommand } from './token-command';
@@ -15,6 +16,7 @@ const REQUESTS: readonly [from: string, type: string, request: RequestClass][] =
   ['Dashboard', 'KeyStoreCommand', IPCHandleKeyStoreCommand],
   ['Dashboard', 'Command', IPCHandleCommand],
   ['Dashboard', 'OpenLink', IPCHandleOpenLink],
+  ['Dashboard', 'Notice', IPCHandleNotice],
   ['EnrollWindow', 'Window', IPCHandleWindow],
 ];
 

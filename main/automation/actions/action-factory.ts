@@ -1,0 +1,33 @@
+import type { ActionType } from '../../../common/enums';
+import type { Action } from '../../../common/notice';
+import type { Result } from '../../../common/result';
+import { t } from '../../locales';
+
+/** An action that can be run. What `execute` throws counts as its failure. */
+export interface RunnableAction extends Action {
+  execute(): Promise<Result>;
+}
+
+/** Stored actions know whose they are; only some kinds ask. */
+export type ActionConstructor = new (userId: string) => RunnableAction;
+
+/** Makes actions by their names. Each kind is registered in ./index. */
+export class ActionFactory {
+  private static readonly kinds = new Map<string, ActionConstructor>();
+
+  static register(name: ActionType, kind: ActionConstructor): void {
+    ActionFactory.kinds.set(name, kind);
+  }
+
+  /** Throws for a name that no kind has: a newer version of the program may have stored it. */
+  static create(name: string, userId?: string): RunnableAction {
+    const Kind = ActionFactory.kinds.get(name);
+    if (!Kind) throw new Error(t('action.unknown-action', { name }));
+    return new Kind(userId || 'unknown');
+  }
+
+  /** A stored action, with everything as it was stored. */
+  static fromJSON(record: Partial<Action>): RunnableAction {
+    return Object.assign(ActionFactory.create(record.actionName ?? '', record.userId), record);
+  }
+}

@@ -1,0 +1,16 @@
+import { ActionType } from '../../../common/enums';
+import { ApplyPINPolicyAction } from '../../core/apply-pin-policy-action';
+import { ActionFactory } from './action-factory';
+import { DLInstructionAction } from './dl-instruction-action';
+import { RegisterHVLProviderAction } from './register-hvl-provider-action';
+import { RegisterHVLTokenAction } from './register-hvl-token-action';
+import { RetryJobAction } from './retry-job-action';
+
+/** Every kind of action that the program can run. */
+export function registerActions(): void {
+  ActionFactory.register(ActionType.ApplyPINPolicyAction, ApplyPINPolicyAction);
+  ActionFactory.register(ActionType.DLInstructionAction, DLInstructionAction);
+  ActionFactory.register(ActionType.RegisterHVLProviderAction, RegisterHVLProviderAction);
+  ActionFactory.register(ActionType.RegisterHVLTokenAction, RegisterHVLTokenAction);
+  ActionFactory.register(ActionType.RetryJobAction, RetryJobAction);
+}

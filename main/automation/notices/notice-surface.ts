@@ -1,0 +1,26 @@
+import type { IPCMessage } from '../../../common/ipc-message';
+
+/** Where notices and actions reach the user. The shell provides it when it starts. */
+export interface NoticeSurface {
+  sendToWindows(message: IPCMessage): Promise<void>;
+  /** Opens the dashboard if needed and brings it to the front. Fails when no window opens. */
+  openDashboard(): Promise<void>;
+  /** The tray icon and the badge follow the number of unread notices. */
+  updateTrayIcon(): Promise<void>;
+  updateBadge(): Promise<void>;
+  /** The folder of the images, with a separator at its end. */
+  imageFolder: string;
+  /** The version of a component that ships with the program. */
+  getPackagedVersion(component: string): Promise<string>;
+}
+
+let registered: NoticeSurface | undefined;
+
+export function setNoticeSurface(surface: NoticeSurface): void {
+  registered = surface;
+}
+
+export function noticeSurface(): NoticeSurface {
+  if (!registered) throw new Error('Nothing shows notices yet');
+  return registered;
+}

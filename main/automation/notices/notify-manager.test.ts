@@ -1,0 +1,231 @@
+import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { ActionType, NoticeType } from '../../../common/enums';
+import { Action, Notice } from '../../../common/notice';
+import type { Result } from '../../../common/result';
+import { useDesktop } from '../../../platform/desktop';
+import { RecordingDesktop } from '../../../platform/desktop/recording';
+import { startTranslator } from '../../locales';
+import { ActionFactory } from '../actions/action-factory';
+import { ActionManager } from './action-manager';
+import { setNoticeSurface } from './notice-surface';
+import { NotifyManager } from './notify-manager';
+
+/** What the running action answers, in the tests that run one. */
+const execute = vi.fn<() => Promise<Result>>();
+class TestAction extends Action {
+  execute = execute;
+}
+for (const name of [
+  ActionType.EnrollCertAction,
+  ActionType.RunScriptsAction,
+  ActionType.DLInstructionAction,
+]) {
+  ActionFactory.register(name, TestAction);
+}
+
+const store = NotifyManager.getInstance();
+const surface = {
+  sendToWindows: vi.fn(async () => {}),
+  openDashboard: vi.fn(async () => {}),
+  updateTrayIcon: vi.fn(async () => {}),
+  updateBadge: vi.fn(async () => {}),
+  imageFolder: 'C:\\Users\\a & b#1\\win/',
+  getPackagedVersion: async () => '1.0.0',
+};
+setNoticeSurface(surface);
+let desktop: RecordingDesktop;
+
+beforeEach(async () => {
+  vi.stubEnv('HKW_PLATFORM', 'mac');
+  vi.stubEnv('NODE_ENV', 'development');
+  desktop = new RecordingDesktop();
+  useDesktop(desktop);
+  startTranslator('en');
+  await store.clearAll();
+  vi.clearAllMocks();
+  execute.mockResolvedValue({ success: true, error: '' });
+});
+
+const notice = (members: Partial<Notice>) => Object.assign(Notice.create({}), members);
+const action = (members: Partial<Action> = {}) =>
+  Object.assign(
+    new Action(),
+    { actionName: 'EnrollCertAction', actionTitleId: 'action.actionTitle.enroll-cert', os: true },
+    members,
+  );
+const ids = async () => (await store.getAll()).map(({ id }) => id);
+const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: 10_000, interval: 5 });
+
+describe('The store', () => {
+  it('gives each matter one notice, and lists the newest first', async () => {
+    await store.notify(notice({ id: 'other', uniqueId: 'EnrollCertAction-1', createdAt: 1 }));
+    await store.notify(notice({ id: 'early', uniqueId: 'EnrollCertAction-12', createdAt: 2 }));
+    await store.notify(notice({ id: 'late', uniqueId: 'EnrollCertAction-12', createdAt: 3 }));
+    await store.notify(notice({ id: 'free', createdAt: 4 }));
+    await store.notify(notice({ id: 'free too', createdAt: 5 }));
+    expect(await ids()).toEqual(['free too', 'free', 'late', 'other']);
+    store.removeUnique('EnrollCertAction-1');
+    expect(await ids()).toEqual(['free too', 'free', 'late']);
+  });
+
+  it('withdraws notices that stand under the former name of their action', async () => {
+    await store.notify(notice({ uniqueId: 'RerunPostScriptAction-key' }));
+    expect(store.getByUniqueId('RunScriptsAction-key')).toBeUndefined();
+    store.removeUnique('RunScriptsAction-key');
+    expect(await ids()).toEqual([]);
+  });
+
+  it('takes back what one user was asked to do', async () => {
+    await store.notify(notice({ id: 'told', userId: 'u1' }));
+    await store.notify(action({ id: 'asked', userId: 'u1' }));
+    await store.notify(action({ id: 'asked another', userId: 'u2' }));
+    await store.removeByUserId('u1', NoticeType.ActionRequired);
+    expect((await ids()).sort()).toEqual(['asked another', 'told']);
+    expect(desktop.notifications.map(({ isOpen }) => isOpen)).toEqual([false, true]);
+  });
+
+  it('shows the windows each notice in the language of the moment', async () => {
+    await store.notify(
+      notice({
+        titleId: 'notice.msg.auto-enroll-unsup-prof-vers',
+        titleParm: { version: '2', profname: 'A & B' },
+      }),
+    );
+    startTranslator('de');
+    await store.syncRenderer();
+    const titles = surface.sendToWindows.mock.calls.map(
+      ([message]: unknown[]) => (message as { parameter: { notices: Notice[] } }).parameter.notices[0]!.title,
+    );
+    expect(titles[0]).toMatch(/v2 or higher .* "A & B"/);
+    expect(titles[1]).toMatch(/„A & B“/);
+  });
+});
+
+describe('The action of a notice', () => {
+  it.each([
+    { name: 'EnrollCertAction', result: { success: true, error: '' }, left: [] },
+    { name: 'RunScriptsAction', result: { success: true, error: '' }, left: [false] },
+    { name: 'DLInstructionAction', result: { success: true, error: '' }, left: [false] },
+    { name: 'EnrollCertAction', result: { success: false, error: 'No network' }, left: [true] },
+  ])('$name leaves after $result notices that are read: $left', async ({ name, result, left }) => {
+    await store.notify(action({ id: 'a', actionName: name, actionParm: { profileId: 'p' } }));
+    execute.mockResolvedValueOnce(result);
+    expect(await ActionManager.getInstance().execute('a')).toEqual(result);
+    expect((await store.getAll()).map(({ isRead }) => isRead)).toEqual(left);
+    for (const kept of await ActionManager.getInstance().getAll()) {
+      expect(kept).toMatchObject({ id: 'a', actionParm: { profileId: 'p' } });
+    }
+  });
+
+  it('tells why it threw', async () => {
+    await store.notify(action({ id: 'a' }));
+    execute.mockRejectedValueOnce(new Error('broken'));
+    expect(await store.execute('a')).toEqual({ success: false, error: 'broken' });
+  });
+
+  it('runs once, however often it is clicked, and stays gone when it was settled meanwhile', async () => {
+    await store.notify(action({ id: 'a', uniqueId: 'EnrollCertAction-p' }));
+    await Promise.all([store.execute('a'), store.execute('a')]);
+    expect(execute).toHaveBeenCalledTimes(1);
+
+    await store.notify(action({ id: 'b', uniqueId: 'EnrollCertAction-p' }));
+    execute.mockImplementationOnce(async () => {
+      store.removeUnique('EnrollCertAction-p');
+      return { success: false, error: 'cancelled' };
+    });
+    await store.execute('b');
+    expect(await ids()).toEqual([]);
+  });
+
+  it('can replace its own notice: what it posts lands after it', async () => {
+    await store.notify(action({ uniqueId: 'a' }));
+    execute.mockImplementationOnce(async () => {
+      NotifyManager.notifyMessage({ titleId: 'notice.title.prov-reg-failed', uniqueId: 'a' });
+      return { success: false, error: 'no' };
+    });
+    await store.execute(store.getByUniqueId('a')!.id);
+    await eventually(() =>
+      expect(store.getByUniqueId('a')).toMatchObject({ type: 'Notification', isRead: false }),
+    );
+    expect(await ids()).toHaveLength(1);
+  });
+
+  it('is refused for plain notices, unknown ids and kinds that this version lacks', async () => {
+    await store.notify(notice({ id: 'plain' }));
+    await store.notify(action({ id: 'new', actionName: 'ActionOfTomorrow' }));
+    const actions = ActionManager.getInstance();
+    for (const id of ['plain', 'unknown', 'new']) {
+      expect(await actions.execute(id)).toEqual({ success: false, error: '' });
+      expect(await actions.get(id)).toBeUndefined();
+    }
+    await expect(store.execute('new')).rejects.toThrow('Unknown action ActionOfTomorrow');
+    expect(await ids()).toHaveLength(2);
+  });
+});
+
+describe('A notification of the operating system', () => {
+  it('runs its action, comes back when that fails, and goes when it succeeds', async () => {
+    await store.notify(action({ title: 'Enroll', message: 'Now' }));
+    const [shown] = desktop.notifications;
+    expect(shown!.options).toMatchObject({
+      title: 'Enroll',
+      body: 'Now',
+      action: 'Enroll for certificate',
+      silent: false,
+    });
+    execute.mockResolvedValueOnce({ success: false, error: 'cancelled' });
+    shown!.emit('action');
+    await eventually(() => expect(shown!.shown).toBe(2));
+    shown!.emit('action');
+    shown!.emit('action');
+    await eventually(() => expect(shown!.isOpen).toBe(false));
+    await store.syncRenderer();
+    expect([execute.mock.calls.length, shown!.shown, await ids()]).toEqual([2, 2, []]);
+  });
+
+  it('opens the dashboard on a click, and leaves the notice', async () => {
+    await store.notify(action({ id: 'a' }));
+    desktop.notifications[0]!.emit('click');
+    await eventually(() => expect(desktop.notifications[0]!.isOpen).toBe(false));
+    expect(surface.openDashboard).toHaveBeenCalledOnce();
+    expect([execute.mock.calls.length, await ids()]).toEqual([0, ['a']]);
+  });
+
+  it('is a document on Windows, whose addresses prove that they come from it', async () => {
+    vi.stubEnv('HKW_PLATFORM', 'win');
+    await store.notify(action({ id: 'a', title: 'R&D <"x">\u001b', message: "it's\nhere" }));
+    await store.notify(notice({ id: 'b', os: true }));
+    const [asking = '', telling] = desktop.notifications.map(({ options }) => options.toastXml);
+    const verifier = /actionVerifier=([0-9a-f]{64})&amp;id=a&amp;/.exec(asking)![1]!;
+    const address = `hvkeyward:/notification/?actionVerifier=${verifier}&amp;id=a&amp;event=`;
+    expect(asking).toBe(
+      `<toast launch="${address}click" activationType="protocol"><visual><binding template="ToastGeneric">` +
+        '<image placement="appLogoOverride" hint-crop="circle" src="file:///C:/Users/a%20&amp;%20b%231/win/hv-blue-256.png"/>' +
+        '<text id="1">R&amp;D &lt;&quot;x&quot;&gt;</text><text id="2">it&apos;s\nhere</text></binding></visual>' +
+        `<actions><action content="Enroll for certificate" activationType="protocol" arguments="${address}action"/></actions></toast>`,
+    );
+    expect(telling).not.toContain('<actions>');
+    expect(store.verifyAction('a', verifier)).toBe(true);
+    expect([store.verifyAction('b', verifier), store.verifyAction('a', verifier.toUpperCase())]).toEqual([
+      false,
+      false,
+    ]);
+  });
+
+  it('sums up once what is unread', async () => {
+    await store.sendUnreadOsNotice();
+    expect(desktop.notifications).toEqual([]);
+    for (const type of [NoticeType.Error, NoticeType.Notification, NoticeType.Notification])
+      await store.notify(notice({ type }));
+    await store.notify(notice({ isRead: true }));
+    await store.sendUnreadOsNotice();
+    expect(desktop.notifications).toMatchObject([
+      {
+        options: {
+          title: 'Halvern Keyward',
+          body: 'You have 3 unread notifications in total with 2 notices 1 errors',
+        },
+      },
+    ]);
+  });
+});

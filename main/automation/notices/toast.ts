@@ -1,0 +1,50 @@
+import { pathToFileURL } from 'node:url';
+import { NoticeType } from '../../../common/enums';
+import { NOTICE_VERIFIER_PHRASE, URI_SCHEME } from '../../core/build-settings';
+import { Misc } from '../../core/misc';
+import type { StoredNotice } from './notice-cache';
+
+/** Proves that an address of the program's scheme was made here, for the notice of this id. */
+export function verifierOf(noticeId: string): string {
+  return Misc.calcHash('sha256', NOTICE_VERIFIER_PHRASE + noticeId);
+}
+
+/** The document by which Windows shows a translated notice. A click comes back as an address of our scheme. */
+export function toastXml(
+  { id, type, title, message, actionTitle }: StoredNotice,
+  imageFolder: string,
+): string {
+  const addressOf = (event: 'click' | 'action') =>
+    escapeXml(`${URI_SCHEME}:/notification/?actionVerifier=${verifierOf(id)}&id=${id}&event=${event}`);
+  const image = pathToFileURL(`${imageFolder}hv-blue-256.png`, { windows: true }).href;
+  const button =
+    type === NoticeType.ActionRequired
+      ? `<actions><action content="${escapeXml(actionTitle ?? '')}" activationType="protocol" arguments="${addressOf('action')}"/></actions>`
+      : '';
+  return [
+    `<toast launch="${addressOf('click')}" activationType="protocol">`,
+    '<visual><binding template="ToastGeneric">',
+    `<image placement="appLogoOverride" hint-crop="circle" src="${escapeXml(image)}"/>`,
+    `<text id="1">${escapeXml(title)}</text>`,
+    `<text id="2">${escapeXml(message)}</text>`,
+    '</binding></visual>',
+    button,
+    '</toast>',
+  ].join('');
+}
+
+const ESCAPES: Record<string, string> = {
+  '&': '&amp;',
+  '<': '&lt;',
+  '>': '&gt;',
+  '"': '&quot;',
+  "'": '&apos;',
+};
+
+/** The error text of a program can hold control characters, which no document admits: they are left out. */
+function escapeXml(text: string): string {
+  return text.replace(
+    /[&<>"']|(?![\t\n\r])[\p{Cc}\p{Cs}\uFFFE\uFFFF]/gu,
+    (character) => ESCAPES[character] ?? '',
+  );
+}
