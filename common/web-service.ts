@@ -11,7 +11,7 @@ export interface HealthRecord {
   /** "UP" when the service works. */
   status: string;
   /** A semantic version. */
-  version: string;
+  version?: string;
 }
 
 /** How the people of an account sign in. */
@@ -68,9 +68,9 @@ export interface RegisterDeviceRequest extends ReissueDeviceRequest, SignInProof
 export interface DeviceRegistration {
   id: string;
   /** PEM text or base64. */
-  deviceCert: string;
-  certType: 'PKCS7' | 'X509';
-  userId: string;
+  deviceCert?: string;
+  certType?: 'PKCS7' | 'X509';
+  userId?: string;
   createdAt?: string;
   updatedAt?: string;
 }
@@ -130,7 +130,7 @@ export interface IssuedCertificate {
   cert: string;
   /** Opens a PKCS#12 container. */
   p12Password?: string;
-  thumbprintSha256: string;
+  thumbprintSha256?: string;
   /** The earlier certificate that came back in place of a new one. */
   recoverCertExtId?: string;
   id?: string;

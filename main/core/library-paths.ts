@@ -2,7 +2,12 @@ import { join } from 'node:path';
 import { appPaths } from '../../platform/host';
 import { Misc } from './misc';
 
-/** The folder with the PKCS#11 libraries in a source checkout. */
+/** The folder with the libraries and helper programs that ship with this one. */
+export function libraryFolder(): string {
+  return appPaths.isPackaged ? join(appPaths.resources, 'libs') : developmentLibraryFolder();
+}
+
+/** The same in a source checkout. */
 export function developmentLibraryFolder(): string {
   return join(appPaths.application, 'libs', Misc.isMac() ? 'mac' : `win-${process.arch}`);
 }

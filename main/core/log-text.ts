@@ -13,6 +13,11 @@ const SECRETS = [
   'pswd',
   'zippwd',
   'managementKey',
+  'accessToken',
+  'authorizationCode',
+  'codeVerifier',
+  'clientSecret',
+  'p12Password',
   'pkcs8',
   'exported',
 ];
@@ -25,12 +30,14 @@ const NESTED = ['command', 'result'];
 export function toLogText(value: unknown): string {
   return JSON.stringify(value, (name, member) => {
     if (CONTENTS.includes(name) || (SECRETS.includes(name) && member)) return '****';
-    if (NESTED.includes(name) && typeof member === 'string' && member.startsWith('{')) return nested(member);
+    if (NESTED.includes(name) && typeof member === 'string' && member.startsWith('{'))
+      return jsonToLogText(member);
     return member;
   });
 }
 
-function nested(text: string): string {
+/** The same for what is JSON text already. Secrets can't be told from the rest in what is none. */
+export function jsonToLogText(text: string): string {
   try {
     return toLogText(JSON.parse(text));
   } catch {

@@ -17,6 +17,8 @@ export interface RunOptions {
   lockName?: string;
   /** Arguments, or parts of them, that no log may show. Values of options such as "--pin" are masked anyway. */
   secrets?: readonly string[];
+  /** The output holds secrets that can't be named beforehand: the caller logs what of it may be seen. */
+  hidesOutput?: boolean;
   options?: ProcessOptions;
 }
 
@@ -142,7 +144,7 @@ export class ShellExec {
 
   private logOutcome(shown: string, response: CmdResponse, opt: RunOptions): void {
     const { success, code, signal } = response;
-    const stdout = mask(response.stdout, opt);
+    const stdout = opt.hidesOutput ? '(hidden)' : mask(response.stdout, opt);
     if (success) {
       const output = this.trimStdout(stdout, LOGGED_OUTPUT_LENGTH);
       log.info(`exec(): ${shown} command executed successfully stdout = ${output}`);

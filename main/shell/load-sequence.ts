@@ -15,6 +15,7 @@ import { startTranslator, t } from '../locales';
 import { TokenManager } from '../token/token-manager';
 import { AppContext } from './app-context';
 import { connectNoticeStore } from './connect-notices';
+import { connectDeviceRegistrations } from './connect-registrations';
 import { connectTokens } from './connect-tokens';
 import { registerEvents } from './events';
 
@@ -37,6 +38,7 @@ export async function loadSequence(): Promise<void> {
   ];
   connectNoticeStore();
   connectTokens();
+  connectDeviceRegistrations();
   startTranslator(setting.locale);
   log.info(`[Start HKW]init: mode=${process.env.NODE_ENV ?? 'production'}, platform=${process.platform}`);
   log.info(`init: versions=${JSON.stringify(process.versions)}`);

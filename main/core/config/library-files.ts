@@ -4,7 +4,7 @@ import { isRecord } from '../../../common/is-record';
 import type { Result } from '../../../common/result';
 import { appPaths } from '../../../platform/host';
 import { ContextUtils } from '../context-utils';
-import { developmentLibraryFolder } from '../library-paths';
+import { developmentLibraryFolder, libraryFolder } from '../library-paths';
 import type { ModuleLogger } from '../logger';
 import { Misc } from '../misc';
 import { writeWholeFile } from '../whole-file';
@@ -94,6 +94,5 @@ export async function createQREConfig(): Promise<Result> {
 }
 
 function softwareKeyStoreLibrary(): string {
-  const folder = appPaths.isPackaged ? join(appPaths.resources, 'libs') : developmentLibraryFolder();
-  return join(folder, Misc.isWin() ? 'hvswkeystore.dll' : 'hvswkeystore.dylib');
+  return join(libraryFolder(), Misc.isWin() ? 'hvswkeystore.dll' : 'hvswkeystore.dylib');
 }

@@ -1,11 +1,10 @@
 import { existsSync, mkdirSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { Result } from '../../../common/result';
-import { appPaths } from '../../../platform/host';
 import { ConfigManager } from '../../core/config/config-manager';
 import { ContextUtils } from '../../core/context-utils';
 import type { KeyStore } from '../../core/key-store';
-import { developmentLibraryFolder } from '../../core/library-paths';
+import { libraryFolder } from '../../core/library-paths';
 import { Misc } from '../../core/misc';
 import { writeWholeFile } from '../../core/whole-file';
 import type { Slot } from '../../pkcs11/slot';
@@ -19,8 +18,7 @@ const ENVIRONMENT_FILE = 'env_config.json';
 export class HVQREModule extends HWModule {
   /** Puts the environment file that ships with the program into the agent's home, unless there is one. */
   async CopyEnvConfFile(): Promise<Result> {
-    const libraries = appPaths.isPackaged ? join(appPaths.resources, 'libs') : developmentLibraryFolder();
-    const source = join(libraries, 'qre-pkcs11', 'config', ENVIRONMENT_FILE);
+    const source = join(libraryFolder(), 'qre-pkcs11', 'config', ENVIRONMENT_FILE);
     this.log.info(`CopyEnvConfFile():source = ${source}`);
     try {
       if (!existsSync(source)) throw new Error(`configuration file not found: ${source}`);

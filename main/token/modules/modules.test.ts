@@ -16,6 +16,7 @@ vi.mock(import('../../../platform/cryptoki/load'), async (original) =>
   (await import('../../../testbed/harness/load-from-sources')).loadFromSources(original),
 );
 vi.mock(import('../../core/library-paths'), () => ({
+  libraryFolder: () => join(homedir(), 'libs'),
   developmentLibraryFolder: () => join(homedir(), 'libs'),
 }));
 vi.stubEnv('NODE_ENV', 'development');

@@ -1,0 +1,99 @@
+import { isRecord } from '../../../common/is-record';
+import { jsonToLogText, toLogText } from '../../core/log-text';
+import { Logger } from '../../core/logger';
+import type { CmdResponse } from '../../core/shell-exec';
+import { t } from '../../locales';
+import { UnauthorizedError } from './unauthorized-error';
+
+const log = Logger.getLogger('HvTlsClient');
+
+const LOGGED_OUTPUT_LENGTH = 100;
+
+export interface TlsClientCall {
+  host: string;
+  path: string;
+  isVerbose: boolean;
+}
+
+/** The body of the web service's answer, which is never empty. Whatever else came out throws the text for the user. */
+export function processResult(call: TlsClientCall, { success, error, stdout }: CmdResponse): unknown {
+  log.debug(`processResult():ENTER success=${success}`);
+  if (!success) {
+    log.error(`processResult():ret.stderr: ${error}`);
+    throw new Error(
+      error ||
+        'An error occurred while executing the hvtlsclient command. Please check the logs for more details.',
+    );
+  }
+  const { status, body } = parseOutput(call, stdout);
+  logOutput(call, { status, body }, error);
+  const failure = `Error calling ${call.host}, with path ${call.path}`;
+  if (status !== '200') {
+    log.error(`processResult():${failure}, status=${status}`);
+    throw toError(status, body, `${failure}, status=${status}`);
+  }
+  if (!body) {
+    log.error(`processResult():${failure}, Host returned no result`);
+    throw new Error(t('error.hkw-web.resp-no-body'));
+  }
+  return body;
+}
+
+function parseOutput({ host, path }: TlsClientCall, stdout: string): { status: unknown; body: unknown } {
+  let text = stdout;
+  try {
+    const output: unknown = JSON.parse(stdout);
+    if (!isRecord(output)) throw new Error('The output is no object');
+    const { status, body } = output;
+    if (!body) return { status, body: undefined };
+    text = Buffer.from(String(body), 'base64').toString('utf8');
+    return { status, body: JSON.parse(text) };
+  } catch (error) {
+    const reason = `cannot parse result as JSON: ${error}`;
+    log.error(`processResult():Error calling ${host}, with path ${path}, ${reason}`);
+    log.error(`processResult():result=${jsonToLogText(text)}`);
+    throw new Error(t('error.hkw-web.resp-not-json'), { cause: error });
+  }
+}
+
+function logOutput({ isVerbose }: TlsClientCall, output: object, stderr: string): void {
+  const text = toLogText(output);
+  const isWhole = isVerbose || log.isSillyEnabled() || text.length <= LOGGED_OUTPUT_LENGTH;
+  const shown = isWhole ? text : `${text.slice(0, LOGGED_OUTPUT_LENGTH)}...(turn on silly for full output)`;
+  log.debug(`logOutput():stdout = ${shown}`);
+  if (isVerbose) log.debug(`logOutput():stderr = ${stderr}`);
+}
+
+/** The web service's own words, if it has any. */
+function toError(status: unknown, body: unknown, fallback: string): Error {
+  if (hasContent(body)) {
+    log.error(`processResult():body=${toLogText(body)}`);
+    return new Error(findMessage(body) || fallback);
+  }
+  if (status === '401') return new UnauthorizedError();
+  return new Error(status === '404' ? t('error.hkw-web.not-found') : fallback);
+}
+
+function hasContent(body: unknown): body is object | string {
+  if (typeof body === 'string') return body !== '';
+  return typeof body === 'object' && body !== null && Object.keys(body).length > 0;
+}
+
+function findMessage(body: object | string): string | undefined {
+  if (!isRecord(body)) return undefined;
+  const { ext_response_body: inner, message, error } = body;
+  const text = inner ? (findInnerMessage(String(inner)) ?? inner) : message || error;
+  return text ? String(text) : undefined;
+}
+
+/** What a service behind the web service has answered: JSON text, if all goes well. */
+function findInnerMessage(text: string): unknown {
+  try {
+    const answer: unknown = JSON.parse(text);
+    const [first] = isRecord(answer) && Array.isArray(answer.errors) ? answer.errors : [];
+    return isRecord(first) ? first.message : undefined;
+  } catch (error) {
+    log.error(`processResult():Failed to parse ext_response_body=${text}, with error=${error}`);
+    return undefined;
+  }
+}
