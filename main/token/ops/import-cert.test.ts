@@ -48,8 +48,8 @@ async function makeDeviceToken(): Promise<BaseToken> {
   return loadToken(module, initializeToken(module, 'Halvern Device KeyStore'));
 }
 
-const importKeyFile = (token: BaseToken, file: string, options: ImportOptions = {}) =>
-  token.importCert('PKCS12', file, PASSWORD, [], false, options);
+const importKeyFile = (token: BaseToken, file: string, options: ImportOptions = {}, extractable = false) =>
+  token.importCert('PKCS12', file, PASSWORD, [], extractable, options);
 
 const privateKeysOf = ({ crypto }: BaseToken) =>
   [...crypto!.session.find({ class: ObjectClass.PRIVATE_KEY })].map(({ handle }) => handle.toString('hex'));
@@ -120,24 +120,45 @@ describe('A file with a private key', () => {
 });
 
 describe('A certificate that is on the token with its key', () => {
-  async function importTwice(token: BaseToken, options?: ImportOptions, change = () => {}) {
+  async function importTwice(
+    token: BaseToken,
+    options?: ImportOptions,
+    change = () => {},
+    extractable = false,
+  ) {
     const file = writePkcs12(makeKeyFiles());
     expect(await importKeyFile(token, file)).toEqual(succeeded);
     await token.loadCertificates();
     const before = privateKeysOf(token);
     change();
-    const result = await importKeyFile(token, file, options);
+    const result = await importKeyFile(token, file, options, extractable);
     return { result, before, after: privateKeysOf(token) };
   }
 
-  it('gets a copy where copies are allowed, and no key outlives the two', async () => {
+  it('stays as it is where copies are allowed', async () => {
     const token = await makeSoftwareToken();
-    expect((await importTwice(token)).result).toEqual(succeeded);
-    expect(countObjects(token)).toEqual({ ...ONE_OF_EACH, certificates: 2 });
-    const copies = await token.loadCertificates();
-    expect([...copies.values()]).toMatchObject([{ canSign: true }, { canSign: true }]);
-    for (const id of copies.keys()) await token.deleteCert(id);
-    expect(countObjects(token)).toEqual(NOTHING);
+    const { result, before, after } = await importTwice(token);
+    expect([result, after]).toEqual([succeeded, before]);
+    expect(countObjects(token)).toEqual(ONE_OF_EACH);
+  });
+
+  it('can be exported once it was imported so, and can not after the contrary', async () => {
+    const token = await makeSoftwareToken();
+    const { result, after } = await importTwice(token, {}, undefined, true);
+    expect([result, countObjects(token)]).toEqual([succeeded, ONE_OF_EACH]);
+    const [exportable] = (await token.loadCertificates()).values();
+    expect(exportable).toMatchObject({ canSign: true, extractable: true });
+    const exported = await token.exportCert('PKCS12', exportable!.pem, PASSWORD);
+    expect(exported.error).toBe('');
+
+    expect(await importKeyFile(token, exported.exported)).toEqual(succeeded);
+    expect([countObjects(token), privateKeysOf(token)]).toEqual([
+      ONE_OF_EACH,
+      [expect.not.stringMatching(after[0]!)],
+    ]);
+    expect([...(await token.loadCertificates()).values()]).toMatchObject([
+      { canSign: true, extractable: false },
+    ]);
   });
 
   it('is refused where they are not', async () => {

@@ -8,6 +8,7 @@ import type { BaseToken } from '../base-token';
 import type { FileContents } from './certificate-file';
 import { installWithKey } from './install-with-key';
 import { runLocked } from './locked-work';
+import { isMadeByYubico } from './yubikey-slots';
 
 const log = Logger.getLogger('BaseToken');
 
@@ -79,6 +80,8 @@ async function importCertificates({ token, session, file, authorities, options }
       assertWorkLeft(authorities);
       continue;
     }
+    // A copy would only show as a second equal row. The places of a YubiKey each need one of their own.
+    if (isThere && !isMadeByYubico(token.slotInfo)) continue;
     await token._verifyKeyTypeAndSize(certificate);
     await token._installCert(session, certificate, options);
     isInstalled = true;

@@ -3,12 +3,14 @@ import { ObjectClass } from '../../../platform/cryptoki/constants';
 import type { Session } from '../../../platform/cryptoki/session';
 import { Logger } from '../../core/logger';
 import { t } from '../../locales';
+import { CryptoKey } from '../../pkcs11/crypto-key';
 import type { Key } from '../../pkcs11/keys/key';
 import type { Certificate } from '../../pki/certificate';
 import type { BaseToken } from '../base-token';
 import { destroyCertificate } from './delete-cert';
 import { isKeyOf } from './is-key-of';
 import { parsePkcs8 } from './pkcs8-key';
+import { isExportChosen } from './unwrap-private-key';
 import { isMadeByYubico } from './yubikey-slots';
 
 const log = Logger.getLogger('BaseToken');
@@ -20,8 +22,9 @@ interface Replaced {
 }
 
 /**
- * Installs a certificate with its private key. An old key goes only when the new one is in, and a key that is on
- * the token already gets no second copy: that would stay when the certificates are deleted.
+ * Installs a certificate with its private key. An old key goes only when the new one is in. What is on the token
+ * already gets no second copy, but a key that may be exported now and might not before, or the other way round, is
+ * replaced.
  */
 export async function installWithKey(
   token: BaseToken,
@@ -37,27 +40,25 @@ export async function installWithKey(
   // The places of a YubiKey each need a key of their own.
   const isShared = !old && !isMadeByYubico(token.slotInfo);
   const present = isShared ? await token.findKeyByCert('private', certificate) : undefined;
-  if (present) return token._installCert(session, certificate, options, Buffer.from(present.mid, 'hex'));
-
-  const objectId = await chooseObjectId(token, certificate, options, old);
+  const objectId = present
+    ? Buffer.from(present.mid, 'hex')
+    : await chooseObjectId(token, certificate, options, old);
   const install = () => token._installPrivateKey(session, pkcs8, extractable, options, objectId);
+  if (present) {
+    const isOtherChoice = isExportChosen(token) && present.extractable !== extractable;
+    if (isOtherChoice) await replaceKey(token, session, objectId, present, install);
+    if (await token.findCertByThumbprint(certificate.thumbprintSha256)) return;
+    return token._installCert(session, certificate, options, objectId);
+  }
   if (!old) {
     await install();
   } else if (old.key?.mid === objectId.toString('hex')) {
     // A token with fixed places holds one key in each, so the old one has to make room.
-    await removeKey(token, old);
+    await removeKey(token, old.key);
     await removeCertificate(token, old);
     await install();
   } else {
-    await install();
-    try {
-      await removeKey(token, old);
-    } catch (error) {
-      // The old key stays in use, and a second copy of it must not lie about.
-      for (const copy of session.find({ class: ObjectClass.PRIVATE_KEY, id: objectId }))
-        session.destroy(copy);
-      throw error;
-    }
+    await replaceKey(token, session, objectId, old.key, install);
     await removeCertificate(token, old);
   }
   await token._installCert(session, certificate, options, objectId);
@@ -79,7 +80,26 @@ async function chooseObjectId(
   return publicKey?.mid ? Buffer.from(publicKey.mid, 'hex') : objectId;
 }
 
-async function removeKey(token: BaseToken, { key }: Replaced): Promise<void> {
+async function replaceKey(
+  token: BaseToken,
+  session: Session,
+  objectId: Buffer,
+  old: Key | undefined,
+  install: () => Promise<void>,
+): Promise<void> {
+  await install();
+  try {
+    await removeKey(token, old);
+  } catch (error) {
+    // The old key stays in use, and a second copy of it must not lie about.
+    for (const copy of session.find({ class: ObjectClass.PRIVATE_KEY, id: objectId })) {
+      if (CryptoKey.getID(copy) !== old?.id) session.destroy(copy);
+    }
+    throw error;
+  }
+}
+
+async function removeKey(token: BaseToken, key: Key | undefined): Promise<void> {
   if (key) await token.crypto?.keyStorage.removeItem(key.id);
 }
 

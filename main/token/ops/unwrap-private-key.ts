@@ -70,15 +70,19 @@ export async function importPrivateKey(
 }
 
 /** Only stores of the program and of the system let the caller say whether the key may leave them. */
+export function isExportChosen({ keyStoreType }: BaseToken): boolean {
+  return keyStoreType === 'Platform' || keyStoreType === 'SWToken';
+}
+
 function softTokenPolicy(
-  { keyStoreType }: BaseToken,
+  token: BaseToken,
   extractable: boolean,
   strongKeyProtection: boolean,
 ): AttributeTemplate {
-  if (keyStoreType === 'Platform') {
+  if (!isExportChosen(token)) return {};
+  if (token.keyStoreType === 'Platform') {
     return { extractable, ...(Misc.isWin() && { alwaysAuth: strongKeyProtection }) };
   }
-  if (keyStoreType !== 'SWToken') return {};
   return { extractable, ...(extractable && { sensitive: false }) };
 }
 
