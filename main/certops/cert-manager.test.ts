@@ -3,7 +3,6 @@ import { KeyTypeStr } from '../../common/enums';
 import { makeToken } from '../../testbed/harness/tokens';
 import type { BaseToken } from '../token/base-token';
 import { certify, makeKeys, store } from '../token/ops/certificates.fixture';
-import { tokenHooks } from '../token/token-hooks';
 import { TokenManager } from '../token/token-manager';
 import { CertManager } from './cert-manager';
 
@@ -32,7 +31,7 @@ beforeEach(async () => {
 
 it('numbers the certificates of all tokens, those of a token that was read again last', async () => {
   expect(listed()).toEqual(['1 CN=Alice', '2 CN=Bob', '3 CN=Carol']);
-  await tokenHooks.reloadCertificates(first.hash);
+  await registry.loadByTokenHash(first.hash);
   expect(listed()).toEqual(['1 CN=Carol', '2 CN=Alice', '3 CN=Bob']);
 });
 

@@ -2,7 +2,6 @@ import { Logger } from '../core/logger';
 import { Manager } from '../core/manager';
 import type { Certificate } from '../pki/certificate';
 import type { BaseToken } from '../token/base-token';
-import { tokenHooks } from '../token/token-hooks';
 import { TokenManager } from '../token/token-manager';
 
 const log = Logger.getLogger('CertManager');
@@ -31,12 +30,6 @@ export class CertManager extends Manager {
   private constructor() {
     super();
     this.setName('CertManager');
-  }
-
-  override async start(): Promise<void> {
-    tokenHooks.reloadCertificates = (tokenHash) => this.loadByTokenHash(tokenHash);
-    tokenHooks.dropCertificates = (tokenHash) => this.deleteByTokenHash(tokenHash);
-    await super.start();
   }
 
   /** Reads all tokens anew. Never throws: what was read before a failure stays. */

@@ -6,7 +6,6 @@ import { Logger } from '../core/logger';
 import { t } from '../locales';
 import type { Certificate } from '../pki/certificate';
 import type { BaseToken } from '../token/base-token';
-import { tokenHooks } from '../token/token-hooks';
 import { TokenManager } from '../token/token-manager';
 import { CertManager } from './cert-manager';
 
@@ -106,10 +105,6 @@ export class CertMgmtService extends Service {
   }
 
   protected async _start(): Promise<void> {
-    tokenHooks.updateCertificateService = () => this.update();
-    tokenHooks.refreshCertificateService = async () => {
-      await this.refresh();
-    };
     await this.load();
   }
 

@@ -5,6 +5,8 @@ import { PIN, SO_PIN, typePins } from '../../testbed/harness/tokens';
 import { issuePostQuantum, toDer } from '../../testbed/world/certificates';
 import { CertManager } from '../certops/cert-manager';
 import { Logger } from '../core/logger';
+import { AppContext } from '../shell/app-context';
+import { connectTokens } from '../shell/connect-tokens';
 import { openssl, writeFile } from '../token/ops/keys.fixture';
 import { TokenManager } from '../token/token-manager';
 import { APIHandler } from './api-handler';
@@ -35,6 +37,8 @@ const toBase64 = (text: string | Uint8Array) => Buffer.from(text).toString('base
 
 beforeAll(async () => {
   Logger.getInstance().setTarget({ level: 'silly', write: (_level, _name, line) => lines.push(line) });
+  AppContext.create();
+  connectTokens();
   typePins();
   configure(keyStore('HVSWKS', '', { type: 'SWToken', removable: false, pin: SECRETS[4] }));
   for (const manager of managers) await manager.start();

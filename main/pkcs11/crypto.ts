@@ -5,7 +5,6 @@ import { CKF, CKR } from '../../platform/cryptoki/constants';
 import { Pkcs11Error } from '../../platform/cryptoki/error';
 import type { KeyStore } from '../core/key-store';
 import { Logger } from '../core/logger';
-import type { BaseToken } from '../token/base-token';
 import { Assert } from './assert';
 import { CertificateStorage } from './certificate-storage';
 import { KeyStorage } from './key-storage';
@@ -13,6 +12,7 @@ import type { Module } from './module';
 import { getProviderInfo, type ProviderInfo } from './provider-info';
 import type { Slot } from './slot';
 import type { SlotSession } from './slot-session';
+import type { SlotToken } from './slot-token';
 import { SubtleCrypto } from './subtle-crypto';
 import { TemplateBuilder } from './template-builder';
 import { TokenFlag } from './token-info';
@@ -36,7 +36,7 @@ export class Crypto extends core.Crypto {
   readonly templateBuilder = new TemplateBuilder();
   module!: Module;
   slot!: Slot;
-  token!: BaseToken;
+  token!: SlotToken;
   /** The entry that the token was loaded from. */
   keyStore?: KeyStore;
   /** The library is initialised for this container, and `close` will finalise it. */
@@ -81,7 +81,7 @@ export class Crypto extends core.Crypto {
   }
 
   /** Comes after `open`, or the token gets no provider information. */
-  setToken(token: BaseToken): void {
+  setToken(token: SlotToken): void {
     this.token = token;
     this.subtle = new SubtleCrypto(this);
     this.keyStorage = new KeyStorage(this);

@@ -2,7 +2,7 @@ import { expect, it } from 'vitest';
 import { loadToken, openModule, softwareLibrary } from '../../testbed/harness/tokens';
 import { KeyStore } from '../core/key-store';
 import { Module } from './module';
-import { Slot } from './slot';
+import { connectTokenFactory } from './slot-token';
 
 /** A device with three readers, the first of them empty. */
 function loadDevice() {
@@ -69,7 +69,7 @@ it('computes SHAKE digests of the length that the caller asks for', async () => 
 });
 
 it('builds no slot without a token object', () => {
-  Slot.setTokenFactory(() => undefined);
+  connectTokenFactory(() => undefined);
   const module = openModule(loadDevice());
   expect(() => module.getSlots(0)).toThrow('No token object was made for slot 0 (Left)');
 });

@@ -5,7 +5,6 @@ import { loadCryptoki } from '../../platform/cryptoki/load';
 import type { CkVersion, Cryptoki } from '../../platform/cryptoki/types';
 import type { KeyStore } from '../core/key-store';
 import { Logger } from '../core/logger';
-import type { BaseToken } from '../token/base-token';
 import './certificate-objects';
 import type { Slot } from './slot';
 import { SlotCollection } from './slot-collection';
@@ -92,12 +91,6 @@ export class Module extends LibraryObject {
   /** Unloads the library: nothing that was built on it works afterwards. */
   close(): void {
     this.lib.close();
-  }
-
-  /** The key store's tokens, ready for use. Each kind of module prepares its own. */
-  async load(keyStore: KeyStore): Promise<BaseToken[]> {
-    log.debug(`load():KeyStoreName = ${keyStore.name}`);
-    return [];
   }
 
   /** Travels inside token records and log lines, so without the PIN that a key store entry may carry. */

@@ -2,10 +2,10 @@ import { CKF } from '../../platform/cryptoki/constants';
 import { HandleObject } from '../../platform/cryptoki/library-object';
 import type { CkVersion, Cryptoki, Handle } from '../../platform/cryptoki/types';
 import { Logger } from '../core/logger';
-import type { BaseToken } from '../token/base-token';
 import { MechanismCollection } from './mechanism';
 import type { Module } from './module';
 import { SlotSession } from './slot-session';
+import { createToken, type SlotToken } from './slot-token';
 
 const log = Logger.getLogger('Slot');
 
@@ -16,26 +16,15 @@ export enum SlotFlag {
   HW_SLOT = 4,
 }
 
-export type CreateToken = (
-  module: Module,
-  slot: Slot,
-  handle: Handle,
-  lib: Cryptoki,
-) => BaseToken | undefined;
-
 /** One slot as it was when it was built, with the token object of its token. */
 export class Slot extends HandleObject {
-  private static createToken: CreateToken = () => {
-    throw new Error('Slot.setTokenFactory was not called');
-  };
-
   slotDescription = '';
   manufacturerID = '';
   /** Bits of `SlotFlag`. */
   flags = 0;
   hardwareVersion: CkVersion = { major: 0, minor: 0 };
   firmwareVersion: CkVersion = { major: 0, minor: 0 };
-  readonly token: BaseToken;
+  readonly token: SlotToken;
 
   constructor(
     readonly index: number,
@@ -45,18 +34,13 @@ export class Slot extends HandleObject {
   ) {
     super(handle, lib);
     this.getInfo();
-    const token = Slot.createToken(module, this, handle, lib);
+    const token = createToken(module, this, handle, lib);
     if (!token) throw new Error(`No token object was made for slot ${index} (${this.slotDescription})`);
     token.enable = true;
     this.token = token;
   }
 
-  /** Called once at start: the token kinds stand on this layer, so it can't import their factory. */
-  static setTokenFactory(create: CreateToken): void {
-    Slot.createToken = create;
-  }
-
-  getToken(): BaseToken {
+  getToken(): SlotToken {
     return this.token;
   }
 

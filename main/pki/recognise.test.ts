@@ -1,11 +1,12 @@
 import { beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import { issue, toDer } from '../../testbed/world/certificates';
+import { connectGlckContainers, type GlckContainers } from './glck-containers';
 import { PKCS7 } from './pkcs7';
 import { PKCS12 } from './pkcs12';
-import { type GlckReader, parse, setGlckReader } from './recognise';
+import { parse } from './recognise';
 
 const base64 = (bytes: string | Uint8Array) => Buffer.from(bytes as string).toString('base64');
-const readGlck = vi.fn<GlckReader>();
+const readGlck = vi.fn<GlckContainers['read']>();
 
 let key: string;
 let certs: string[];
@@ -21,7 +22,7 @@ beforeAll(async () => {
 
 beforeEach(() => {
   readGlck.mockReset().mockRejectedValue(new Error('not a container'));
-  setGlckReader(readGlck);
+  connectGlckContainers({ read: readGlck, write: vi.fn() });
 });
 
 it.each([

@@ -2,28 +2,13 @@ import type { CertificateFileFormat } from '../../common/certificate';
 import { Logger } from '../core/logger';
 import { Misc } from '../core/misc';
 import { Certificate } from './certificate';
+import { glckContainers } from './glck-containers';
 import { PKCS7 } from './pkcs7';
 import { type KeyFileResult, PKCS12 } from './pkcs12';
 import { X509 } from './x509';
 import { readX509File } from './x509-file';
 
 const logger = Logger.getLogger('PKIUtils');
-
-/** What the reader of GLCK containers gives. Certificates and key are base64 of DER. */
-export interface GlckItems {
-  certificate?: string;
-  certificateChain: string[];
-  privateKey?: string;
-}
-
-export type GlckReader = (datab64: string, password: string) => Promise<GlckItems>;
-
-export let readGlck: GlckReader | undefined;
-
-/** The containers build on this folder, so their reader is handed in at start. */
-export function setGlckReader(reader: GlckReader): void {
-  readGlck = reader;
-}
 
 /** Reads a certificate or key file of any known format, given as base64 of its bytes. Never throws. */
 export async function parse(datab64: string, password?: string): Promise<KeyFileResult> {
@@ -46,7 +31,7 @@ async function recognise(datab64: string, password: string | undefined): Promise
   // The type is known when only the password was wrong.
   if (pkcs12.type) return { ...failure(pkcs12.error), type: pkcs12.type };
   try {
-    const glck = await readGlck?.(datab64, password);
+    const glck = await glckContainers?.read(datab64, password);
     if (glck?.certificate && glck.privateKey) {
       logger.debug(`parse(): Got a certificate chain of ${glck.certificateChain.length} ca certificates.`);
       const certs = [glck.certificate, ...glck.certificateChain]

@@ -1,17 +1,31 @@
 import { IPCMessage } from '../../common/ipc-message';
-import { Slot } from '../pkcs11/slot';
-import { setPinPad } from '../token/pin-pad';
+import { CertManager } from '../certops/cert-manager';
+import { CertMgmtService } from '../certops/cert-mgmt-service';
+import { connectTokenFactory } from '../pkcs11/slot-token';
 import { TokenFactory } from '../token/token-factory';
-import { tokenHooks } from '../token/token-hooks';
+import { connectTokenHooks } from '../token/token-hooks';
 import { AppContext } from './app-context';
 import { IPCClient } from './ipc-client';
 import { PINDialog } from './pin-dialog';
 
 /** Gives the token layers what stands above them. Comes before the token manager starts. */
 export function connectTokens(): void {
-  Slot.setTokenFactory(TokenFactory.create);
-  setPinPad(PINDialog);
+  connectTokenFactory(TokenFactory.create);
+  connectTokenHooks({
+    pinPad: PINDialog,
+    reloadCertificates: (tokenHash) => CertManager.getInstance().loadByTokenHash(tokenHash),
+    dropCertificates: (tokenHash) => CertManager.getInstance().deleteByTokenHash(tokenHash),
+    updateCertificateService: () => CertMgmtService.getInstance().update(),
+    refreshCertificateService: async () => {
+      await CertMgmtService.getInstance().refresh();
+    },
+    sendToWindows: (message) => IPCClient.send(IPCMessage.create('TokenManager', message)),
+    isDashboardOpen: () => AppContext.getInstance().dashboard !== undefined,
+    // The program neither renews certificates nor asks a web service for any yet, and has no notices about them.
+    renewPending: async () => {},
+    getIssuedCerts: async () => [],
+    getProfiles: async () => [],
+    cleanUpOnDelete: async () => {},
+  });
   AppContext.getInstance().windowsToClose.push(() => PINDialog.dialog?.close());
-  tokenHooks.isDashboardOpen = () => AppContext.getInstance().dashboard !== undefined;
-  tokenHooks.sendToWindows = (message) => IPCClient.send(IPCMessage.create('TokenManager', message));
 }

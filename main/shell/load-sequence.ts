@@ -14,6 +14,7 @@ import { ServiceManager } from '../localapi/service-manager';
 import { startTranslator, t } from '../locales';
 import { TokenManager } from '../token/token-manager';
 import { AppContext } from './app-context';
+import { connectGlck } from './connect-glck';
 import { connectNoticeStore } from './connect-notices';
 import { connectDeviceRegistrations } from './connect-registrations';
 import { connectTokens } from './connect-tokens';
@@ -37,6 +38,7 @@ export async function loadSequence(): Promise<void> {
     ServiceManager.getInstance(),
   ];
   connectNoticeStore();
+  connectGlck();
   connectTokens();
   connectDeviceRegistrations();
   startTranslator(setting.locale);

@@ -11,7 +11,8 @@ import { Misc } from '../core/misc';
 import type { Slot } from '../pkcs11/slot';
 import type { TokenInfo } from '../pkcs11/token-info';
 import { isPinRefusal } from '../token/pin-pad';
-import { tokenHooks } from '../token/token-hooks';
+import { sendUpdate } from '../token/send-update';
+import { tokenOfSlot } from '../token/token-of-slot';
 import { AppContext } from './app-context';
 
 const log = Logger.getLogger('PINDialog');
@@ -115,7 +116,7 @@ export class PINDialog {
       window.close();
       return;
     }
-    const token = this.session.slot.getToken();
+    const token = tokenOfSlot(this.session.slot);
     try {
       const { success, error } = await token.login(this.userType, pin, true);
       // A token that another caller has logged in meanwhile is what this window was opened for.
@@ -134,7 +135,7 @@ export class PINDialog {
     this.loginSuccess = true;
     window.close();
     // The operation that needed the login may come from elsewhere, or fail: the windows would go on showing a lock.
-    tokenHooks.sendUpdate();
+    sendUpdate();
   }
 }
 

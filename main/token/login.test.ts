@@ -16,7 +16,6 @@ import {
 } from '../../testbed/harness/tokens';
 import type { BaseToken } from './base-token';
 import { watchLog } from './log.fixture';
-import { setPinPad } from './pin-pad';
 import { tokenHooks } from './token-hooks';
 
 const USER_PIN_COUNT_LOW = 0x10000;
@@ -30,16 +29,17 @@ const isLoggedIn = (token: BaseToken) => token.crypto!.session.state > 2;
 
 const reloaded: string[] = [];
 let updates = 0;
+const { pinPad } = tokenHooks;
 const lines = watchLog();
 
 beforeEach(() => {
-  setPinPad(undefined);
+  tokenHooks.pinPad = pinPad;
   reloaded.length = 0;
   updates = 0;
   tokenHooks.reloadCertificates = async (hash) => {
     reloaded.push(hash);
   };
-  tokenHooks.sendUpdate = () => {
+  tokenHooks.sendToWindows = async () => {
     updates++;
   };
 });
@@ -234,7 +234,7 @@ it('spends no try on an empty current PIN', async () => {
 
 it("doesn't take the PIN window's word for a login", async () => {
   const token = await makeToken();
-  setPinPad({ loginPinPad: async () => false, setInfoMsg() {}, clearInfoMsg() {} });
+  vi.spyOn(tokenHooks.pinPad, 'loginPinPad').mockResolvedValueOnce(false);
   await expect(token.loginByPinPad('sign')).rejects.toThrow('Failed to log on the token.');
 });
 

@@ -3,7 +3,7 @@ import type { Session } from '../../platform/cryptoki/session';
 import type { Slot } from '../pkcs11/slot';
 import type { TokenInfo } from '../pkcs11/token-info';
 
-/** Asks the user for a PIN. The shell provides it when it starts. */
+/** Asks the user for a PIN. */
 export interface PinPad {
   /**
    * Logs the token in with what the user types, as often as it takes. True when the user gave up, and the
@@ -26,16 +26,4 @@ const PIN_REFUSAL = /CKR_(PIN_(INCORRECT|INVALID|LEN_RANGE|LOCKED)|USER_PIN_|DEV
 /** Whether another PIN can help. */
 export function isPinRefusal(error: unknown): boolean {
   return PIN_REFUSAL.test(error instanceof Error ? error.message : String(error));
-}
-
-let registered: PinPad | undefined;
-
-export function setPinPad(pinPad: PinPad | undefined): void {
-  registered = pinPad;
-}
-
-/** Throws while there is none: nobody can be asked for a PIN then. */
-export function pinPad(): PinPad {
-  if (!registered) throw new Error('There is no PIN window');
-  return registered;
 }

@@ -9,6 +9,7 @@ import { forgetLogin } from './ops/login';
 import { hasSession, isWorking } from './replace-token';
 import { tokenHooks } from './token-hooks';
 import type { TokenManager } from './token-manager';
+import { tokenOfSlot } from './token-of-slot';
 
 /** What changes with time: removable tokens come and go, and login sessions run out. */
 
@@ -109,7 +110,7 @@ async function replaceTokens(
   lost: BaseToken[],
 ): Promise<TokenEvent[]> {
   return collect('replaceTokens', async (events) => {
-    const present = [...slots].map((slot) => slot.getToken());
+    const present = [...slots].map((slot) => tokenOfSlot(slot));
     const held = manager.findTokenByKeyStoreId(keyStore.id);
     const isAmong = (tokens: BaseToken[], hash: string) => tokens.some((token) => token.hash === hash);
     await manager.load(keyStore);
@@ -125,7 +126,7 @@ async function replaceTokens(
 async function updateSlots(manager: TokenManager, slots: SlotCollection): Promise<TokenEvent[]> {
   return collect('updateSlots', async (events) => {
     for (const slot of slots) {
-      const fresh = slot.getToken();
+      const fresh = tokenOfSlot(slot);
       const token = manager.getTokenByHash(fresh.hash);
       if (!token || !checkUpdateToken(token, fresh)) {
         log.debug('updateSlots():No Updates');
@@ -146,7 +147,7 @@ async function insertSlots(
 ): Promise<TokenEvent[]> {
   return collect('insertSlots', async (events) => {
     for (const slot of slots) {
-      const { hash, tokenInfo } = slot.getToken();
+      const { hash, tokenInfo } = tokenOfSlot(slot);
       const held = manager.findTokenByKeyStoreId(keyStore.id);
       if (held.some((token) => token.removable && token.hash === hash)) continue;
       await manager.load(keyStore);
@@ -163,7 +164,7 @@ async function removeSlots(
   slots: SlotCollection,
 ): Promise<TokenEvent[]> {
   return collect('removeSlots', async (events) => {
-    const present = [...slots].map((slot) => slot.getToken().hash);
+    const present = [...slots].map((slot) => tokenOfSlot(slot).hash);
     const held = manager.findTokenByKeyStoreId(keyStore.id);
     const missing = held.filter(({ removable, hash }) => removable && !present.includes(hash));
     // Also when it was none of ours: only a load takes the new count.

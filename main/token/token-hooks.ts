@@ -1,23 +1,34 @@
 import type { TokenMessage } from '../../common/token-message';
+import type { PinPad } from './pin-pad';
 
-/**
- * What others do for the tokens and their manager. Each of them takes its place here when it starts: they all
- * stand on the tokens, which therefore can't import them.
- */
-export const tokenHooks = {
+/** What the tokens and their manager need of those who stand on them. */
+export interface TokenHooks {
+  /** Asks the user for PINs. */
+  pinPad: PinPad;
   /** The certificate registry reads the token's certificates anew. */
-  reloadCertificates: async (_tokenHash: string): Promise<void> => {},
+  reloadCertificates(tokenHash: string): Promise<void>;
   /** The certificate registry forgets the token's certificates. */
-  dropCertificates: (_tokenHash: string): void => {},
+  dropCertificates(tokenHash: string): void;
   /** The certificate service takes notice of a token that was initialised. */
-  updateCertificateService: async (): Promise<void> => {},
+  updateCertificateService(): Promise<void>;
   /** The certificate service reads the certificates of all tokens anew. */
-  refreshCertificateService: async (): Promise<void> => {},
-  /** Tries the renewals again that wait for a token. No part of the program renews certificates so far. */
-  renewPending: async (): Promise<void> => {},
-  /** The token manager tells the windows that tokens changed. */
-  sendUpdate: (): void => {},
-  /** The shell passes a message of the token manager to every open window. */
-  sendToWindows: async (_message: TokenMessage): Promise<void> => {},
-  isDashboardOpen: (): boolean => false,
-};
+  refreshCertificateService(): Promise<void>;
+  /** Tries the renewals again that wait for a token. */
+  renewPending(): Promise<void>;
+  /** The web service's records of issued certificates. From the cache alone: a listing waits for no network. */
+  getIssuedCerts(): Promise<{ thumbprintSha256: string; certProfileId: string }[]>;
+  /** The certificate profiles, from the cache alone too. */
+  getProfiles(): Promise<{ id: string; instructions?: unknown[] }[]>;
+  /** Withdraws the notices about a certificate that was deleted. */
+  cleanUpOnDelete(thumbprintSha256: string, spkiHash: string, tokenId: string): Promise<void>;
+  /** Passes a message of the token manager to every open window. */
+  sendToWindows(message: TokenMessage): Promise<void>;
+  isDashboardOpen(): boolean;
+}
+
+export let tokenHooks: TokenHooks;
+
+/** Called once at start, before the token manager starts. */
+export function connectTokenHooks(hooks: TokenHooks): void {
+  tokenHooks = hooks;
+}

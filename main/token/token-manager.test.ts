@@ -15,7 +15,6 @@ import type { Certificate } from '../pki/certificate';
 import { deriveSoPin, deriveUserPin } from './kinds/device-pins';
 import { DeviceToken } from './kinds/device-token';
 import { watchLog } from './log.fixture';
-import { setPinPad } from './pin-pad';
 import { tokenHooks } from './token-hooks';
 import { TokenManager } from './token-manager';
 
@@ -248,7 +247,7 @@ describe('Removable tokens', () => {
     await manager.logout('ETOKEN-0', UserType.USER);
     const token = manager.getToken('ETOKEN-0');
     let type = (_pin: string) => {};
-    setPinPad({
+    tokenHooks.pinPad = {
       async loginPinPad(_session, userType) {
         const pin = await new Promise<string>((resolve) => {
           type = resolve;
@@ -257,7 +256,7 @@ describe('Removable tokens', () => {
       },
       setInfoMsg() {},
       clearInfoMsg() {},
-    });
+    };
     const work = token.generate('PKCS10', 'RSA', '2048', 'SHA256withRSA', false);
     await vi.waitFor(() => expect(token.lock.isBusy()).toBe(true));
     cards.plug();

@@ -21,6 +21,7 @@ import type { BaseToken } from './base-token';
 import * as loading from './key-store-loading';
 import * as polling from './polling';
 import { waitForWork } from './replace-token';
+import { sendUpdate } from './send-update';
 import { tokenHooks } from './token-hooks';
 import * as operations from './token-operations';
 import { TokenRegistry } from './token-registry';
@@ -58,7 +59,6 @@ export class TokenManager extends TokenRegistry {
   }
 
   start(): Promise<void> {
-    tokenHooks.sendUpdate = () => this.sendUpdate();
     return this.loadAlone(async () => {
       this.clear();
       await loading.loadKeyStores(this, ConfigManager.getInstance().getConfig());
@@ -115,9 +115,7 @@ export class TokenManager extends TokenRegistry {
   }
 
   sendUpdate(): void {
-    tokenHooks
-      .sendToWindows({ type: 'Token', event: 'Update', tokens: [] })
-      .catch((error) => log.error(`sendUpdate():${Misc.getErrMsg(error)}`));
+    sendUpdate();
   }
 
   /** The job "TokenPeriodic". */

@@ -3,11 +3,11 @@ import type { KeyStore } from '../core/key-store';
 import { Logger } from '../core/logger';
 import { Misc } from '../core/misc';
 import { t } from '../locales';
-import type { Module } from '../pkcs11/module';
 import type { BaseToken } from './base-token';
 import type { DeviceToken } from './kinds/device-token';
 import { HVLToken } from './kinds/hvl-token';
 import { HVQREToken } from './kinds/hvqre-token';
+import type { HWModule } from './modules/hw-module';
 
 const log = Logger.getLogger('TokenManager');
 
@@ -16,7 +16,7 @@ export class TokenRegistry {
   /** By key store id. One without a module is switched off, or its library didn't load. */
   readonly keystores = new Map<string, KeyStore>();
   /** By key store id. */
-  readonly modules = new Map<string, Module>();
+  readonly modules = new Map<string, HWModule>();
   /** By token id. The device token is never among them. */
   readonly tokens = new Map<string, BaseToken>();
   deviceToken?: DeviceToken;
@@ -80,7 +80,7 @@ export class TokenRegistry {
     return [...this.keystores.values()];
   }
 
-  getModules(): Module[] {
+  getModules(): HWModule[] {
     return [...this.modules.values()];
   }
 }

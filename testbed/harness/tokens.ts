@@ -7,10 +7,11 @@ import { createCryptoki } from '../../companions/hvswkeystore';
 import type { Settings } from '../../companions/hvswkeystore/settings';
 import { KeyStore } from '../../main/core/key-store';
 import { Module } from '../../main/pkcs11/module';
-import { Slot } from '../../main/pkcs11/slot';
+import { connectTokenFactory } from '../../main/pkcs11/slot-token';
 import type { BaseToken } from '../../main/token/base-token';
-import { setPinPad } from '../../main/token/pin-pad';
 import { TokenFactory } from '../../main/token/token-factory';
+import { connectTokenHooks, tokenHooks } from '../../main/token/token-hooks';
+import { tokenOfSlot } from '../../main/token/token-of-slot';
 import { CKF } from '../../platform/cryptoki/constants';
 import { Session } from '../../platform/cryptoki/session';
 import type { Cryptoki, Handle } from '../../platform/cryptoki/types';
@@ -20,7 +21,25 @@ export { softHsm } from './soft-hsm';
 export const SO_PIN = 'officer-1234';
 export const PIN = 'user-1234';
 
-Slot.setTokenFactory(TokenFactory.create);
+connectTokenFactory(TokenFactory.create);
+/** Nobody stands on the tokens. A test puts its own functions in place of those that it watches. */
+connectTokenHooks({
+  pinPad: {
+    loginPinPad: () => Promise.reject(new Error('There is no PIN window')),
+    setInfoMsg() {},
+    clearInfoMsg() {},
+  },
+  reloadCertificates: async () => {},
+  dropCertificates() {},
+  updateCertificateService: async () => {},
+  refreshCertificateService: async () => {},
+  renewPending: async () => {},
+  getIssuedCerts: async () => [],
+  getProfiles: async () => [],
+  cleanUpOnDelete: async () => {},
+  sendToWindows: async () => {},
+  isDashboardOpen: () => false,
+});
 
 /** The software key store, in a folder of its own unless `settings` name one. */
 export function softwareLibrary(settings: Partial<Settings> = {}): Cryptoki {
@@ -71,7 +90,7 @@ export function initializeToken(module: Module, label = 'Test token'): number {
 /** The token object with its container, ready for use. That of a free slot has no session yet. */
 export async function loadToken(module: Module, index: number): Promise<BaseToken> {
   const slot = module.getSlots(index);
-  const token = slot.getToken() as BaseToken;
+  const token = tokenOfSlot(slot);
   const crypto = await token.load(module.keyStore, index);
   crypto.setModule(module);
   crypto.setSlot(slot);
@@ -97,10 +116,10 @@ export async function makeToken(
 /** Stands for the user at the PIN window, who types these PINs one after the other and then gives up. */
 export function typePins(...pins: string[]): { userTypes: UserType[] } {
   const asked: { userTypes: UserType[] } = { userTypes: [] };
-  setPinPad({
+  tokenHooks.pinPad = {
     async loginPinPad(session, userType) {
       asked.userTypes.push(userType);
-      const token = session.slot.getToken() as BaseToken;
+      const token = tokenOfSlot(session.slot);
       for (const pin of pins) {
         try {
           if ((await token.login(userType, pin)).success) return false;
@@ -112,6 +131,6 @@ export function typePins(...pins: string[]): { userTypes: UserType[] } {
     },
     setInfoMsg() {},
     clearInfoMsg() {},
-  });
+  };
   return asked;
 }

@@ -5,7 +5,7 @@ import type { BaseToken } from '../../token/base-token';
 import { removePinStatusFile } from '../../token/kinds/pin-status';
 import { logInForChange, pinValidationFailed } from '../../token/ops/pins';
 import { isPinRefusal } from '../../token/pin-pad';
-import { tokenHooks } from '../../token/token-hooks';
+import { sendUpdate } from '../../token/send-update';
 
 const log = Logger.getLogger('IPCHandleTokenCommand');
 
@@ -55,7 +55,7 @@ async function prove(token: BaseToken, { userType, oldPin }: PinChange): Promise
   } catch (error) {
     log.error(`changePin():${Misc.getErrMsg(error)}`);
     // The attempt has ended the user's login.
-    tokenHooks.sendUpdate();
+    sendUpdate();
     if (!isPinRefusal(error)) throw error;
     throw new Error(pinValidationFailed(userType));
   }

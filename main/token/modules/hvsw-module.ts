@@ -8,6 +8,7 @@ import { deriveSoPin, deriveUserPin } from '../kinds/device-pins';
 import { DeviceToken } from '../kinds/device-token';
 import { DynamicToken } from '../kinds/dynamic-token';
 import { HVLToken } from '../kinds/hvl-token';
+import { tokenOfSlot } from '../token-of-slot';
 import { completeDeviceToken } from './complete-device-token';
 import { HWModule } from './hw-module';
 
@@ -78,7 +79,7 @@ export class HVSWModule extends HWModule {
 
   /** The free slot as the user's token, which waits for its initialisation. It has no session yet. */
   private async offerToken(keyStore: KeyStore, slot: Slot, slotNumber: number): Promise<BaseToken> {
-    const token = slot.getToken();
+    const token = tokenOfSlot(slot);
     const crypto = await token.load(keyStore, slotNumber);
     crypto.setModule(this);
     crypto.setSlot(slot);

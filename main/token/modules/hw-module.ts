@@ -8,6 +8,7 @@ import type { SlotCollection } from '../../pkcs11/slot-collection';
 import { KeyStorePolicy } from '../../pki/policies';
 import type { BaseToken } from '../base-token';
 import { PINQuality } from '../kinds/pin-quality';
+import { tokenOfSlot } from '../token-of-slot';
 
 /**
  * The module of every key store that no other kind is made for, and what all kinds share: it makes the key
@@ -15,7 +16,7 @@ import { PINQuality } from '../kinds/pin-quality';
  */
 export class HWModule extends Module {
   /** Never throws. A token that can't be made ready ends the pass, and those before it are given. */
-  override async load(keyStore: KeyStore): Promise<BaseToken[]> {
+  async load(keyStore: KeyStore): Promise<BaseToken[]> {
     const tokens: BaseToken[] = [];
     try {
       if (!this.isInitialized) {
@@ -58,7 +59,7 @@ export class HWModule extends Module {
   }
 
   protected async prepareToken(keyStore: KeyStore, slot: Slot, slotNumber: number): Promise<BaseToken> {
-    const token = slot.getToken();
+    const token = tokenOfSlot(slot);
     const crypto = await token.load(keyStore, slotNumber);
     const { id, slotId, label, hash } = token;
     this.log.info(`load():${JSON.stringify({ id, slotId, label, hash, container: crypto.uuid })}`);

@@ -20,7 +20,7 @@ export class ModuleFactory {
    * stores have none on other platforms.
    * @param modules those in use: the two Windows stores share one library
    */
-  static async create(keyStore: KeyStore, modules: readonly Module[] = []): Promise<Module | undefined> {
+  static async create(keyStore: KeyStore, modules: readonly Module[] = []): Promise<HWModule | undefined> {
     const { id, library } = keyStore;
     log.debug(`create():ENTER:${id}`);
     if (isWindowsStore(id)) {

@@ -4,9 +4,9 @@ import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
 import { t } from '../../locales';
 import { Certificate } from '../../pki/certificate';
+import { glckContainers } from '../../pki/glck-containers';
 import { PKCS7 } from '../../pki/pkcs7';
 import { PKCS12 } from '../../pki/pkcs12';
-import { readGlck } from '../../pki/recognise';
 import { X509 } from '../../pki/x509';
 import { readX509File } from '../../pki/x509-file';
 
@@ -66,7 +66,7 @@ async function readFile(format: string, datab64: string, password: string | unde
 }
 
 async function readContainer(datab64: string, password: string): Promise<Contents> {
-  const items = await readGlck?.(datab64, password);
+  const items = await glckContainers?.read(datab64, password);
   if (!items) throw new Error(t('error.failed-to-parse-cert', { format: 'GLCK' }));
   const { certificate, certificateChain, privateKey } = items;
   if (!certificate) throw new Error('No certificate data found in the given GLCK');

@@ -5,7 +5,7 @@ import { CKR } from '../../../platform/cryptoki/constants';
 import { Pkcs11Error } from '../../../platform/cryptoki/error';
 import { makeToken, PIN, softHsm, softwareLibrary, typePins } from '../../../testbed/harness/tokens';
 import type { BaseToken } from '../base-token';
-import { certificateHooks } from '../certificate-hooks';
+import { tokenHooks } from '../token-hooks';
 import { certify, makeCertified, makeKeys, store } from './certificates.fixture';
 
 const succeeded = { success: true, error: '' };
@@ -148,7 +148,7 @@ describe('A deletion', () => {
 
   it('tells others when the record has left the list, and succeeds although they fail', async () => {
     const { thumbprintSha256, spkiHash } = token.certificates.get(certId)!;
-    const cleanUp = vi.spyOn(certificateHooks, 'cleanUpOnDelete').mockImplementation(async (thumbprint) => {
+    const cleanUp = vi.spyOn(tokenHooks, 'cleanUpOnDelete').mockImplementation(async (thumbprint) => {
       expect(await token.findCertByThumbprint(thumbprint)).toBeUndefined();
       throw new Error('no notices');
     });

@@ -7,8 +7,8 @@ import { t } from '../../locales';
 import type { Crypto } from '../../pkcs11/crypto';
 import type { Certificate } from '../../pki/certificate';
 import type { BaseToken } from '../base-token';
-import { certificateHooks } from '../certificate-hooks';
 import { failed } from '../outcome';
+import { tokenHooks } from '../token-hooks';
 import { requireLogin } from './locked-work';
 import type { KeyMap } from './match-keys';
 import { readCertificate } from './read-certificate';
@@ -105,7 +105,7 @@ function tryRead(token: BaseToken, crypto: Crypto, id: string, index: number): C
 async function forget(token: BaseToken, { id, thumbprintSha256, spkiHash }: Certificate): Promise<void> {
   token.certificates.delete(id);
   try {
-    await certificateHooks.cleanUpOnDelete(thumbprintSha256, spkiHash, token.id);
+    await tokenHooks.cleanUpOnDelete(thumbprintSha256, spkiHash, token.id);
   } catch (error) {
     log.error(`deleteCert():cleanUpOnDelete failed, error = ${error}`);
   }

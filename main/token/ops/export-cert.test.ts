@@ -1,17 +1,17 @@
 import { execFileSync } from 'node:child_process';
 import { X509Certificate } from 'node:crypto';
-import { describe, expect, it } from 'vitest';
+import { describe, expect, it, vi } from 'vitest';
 import { KeyTypeStr } from '../../../common/enums';
 import { checkedPublicKey } from '../../../testbed/harness/openssl-key';
 import { makeToken, softHsm, softwareLibrary } from '../../../testbed/harness/tokens';
 import { toDer } from '../../../testbed/world/certificates';
 import { toDer as encode } from '../../pkcs11/keys/der';
 import { MLDSAPrivateKey } from '../../pkcs11/keys/ml-dsa-keys';
+import { connectGlckContainers } from '../../pki/glck-containers';
 import { PKCS12 } from '../../pki/pkcs12';
 import type { BaseToken } from '../base-token';
 import { watchLog } from '../log.fixture';
 import { EXPORTABLE, getAuthority, makeCertified, store, watchReads } from './certificates.fixture';
-import { setGlckWriter } from './export-cert';
 
 const PASSWORD = 'export-1234';
 
@@ -98,7 +98,7 @@ describe('A post-quantum key', () => {
     expect(certs.map(({ pem }) => pem)).toEqual([base64(der)]);
     expect(Buffer.from(pkcs8, 'base64').includes(privateKey.getAttribute('value'))).toBe(true);
 
-    setGlckWriter(async () => 'container');
+    connectGlckContainers({ read: vi.fn(), write: async () => 'container' });
     expect(await token.exportCert('GLCK', base64(der), PASSWORD)).toEqual({
       success: false,
       error: 'Failed to export the given cert',
@@ -128,9 +128,9 @@ describe('A post-quantum key', () => {
 
 it('offers GLCK containers once something writes them', async () => {
   const token = await makeToken();
-  setGlckWriter(undefined);
+  connectGlckContainers(undefined);
   expect(token.toJSON().keyStorePolicy.exportFormats).toEqual(['X509', 'PKCS7', 'PKCS12']);
-  setGlckWriter(async () => 'container');
+  connectGlckContainers({ read: vi.fn(), write: async () => 'container' });
   expect(token.toJSON().keyStorePolicy.exportFormats).toContain('GLCK');
 });
 
@@ -142,10 +142,11 @@ describe('An export', () => {
     const { der, privateKey } = await makeCertified(token, KeyTypeStr.ECDSA, '256', 'c0ffee', EXPORTABLE);
     const { serial, pem } = await storeAuthority(token);
     const written: unknown[] = [];
-    setGlckWriter(async (...items) => {
+    const write = async (...items: unknown[]) => {
       written.push(items);
       return 'container';
-    });
+    };
+    connectGlckContainers({ read: vi.fn(), write });
     lines.length = 0;
     const result = await token.exportCert('GLCK', base64(der), PASSWORD, [serial]);
     expect(result).toEqual({ success: true, error: '', exported: 'container' });

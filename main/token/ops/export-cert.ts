@@ -6,29 +6,19 @@ import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
 import { t } from '../../locales';
 import { Certificate } from '../../pki/certificate';
+import { glckContainers } from '../../pki/glck-containers';
 import { removeHeader, toPem } from '../../pki/pem';
 import { PKCS7 } from '../../pki/pkcs7';
 import { P12_ENC_ALGO_DEFAULT, PKCS12 } from '../../pki/pkcs12';
-import type { GlckItems } from '../../pki/recognise';
 import type { BaseToken } from '../base-token';
 import { runLocked } from './locked-work';
 import { readPrivateKey } from './read-private-key';
 
 const log = Logger.getLogger('BaseToken');
 
-/** Gives the base64 of the container. */
-export type GlckWriter = (items: GlckItems, password: string, encAlgo: string) => Promise<string>;
-
-let writeGlck: GlckWriter | undefined;
-
-/** No part of the program writes these containers so far. Without a writer their export fails. */
-export function setGlckWriter(writer: GlckWriter | undefined): void {
-  writeGlck = writer;
-}
-
 /** Those of `formats` that the program can write: the windows offer no others. */
 export function writableFormats(formats: readonly string[]): string[] {
-  return formats.filter((format) => format !== 'GLCK' || writeGlck !== undefined);
+  return formats.filter((format) => format !== 'GLCK' || glckContainers !== undefined);
 }
 
 /**
@@ -89,7 +79,7 @@ async function writeFile(
       }
       const privateKey = await takePrivateKey(token, cert);
       const [certificate, ...certificateChain] = certs;
-      return writeGlck?.({ certificate, certificateChain, privateKey }, passwd, encAlgo);
+      return glckContainers?.write({ certificate, certificateChain, privateKey }, passwd, encAlgo);
     }
     default:
       return undefined;

@@ -15,9 +15,9 @@ import {
 } from '../../../testbed/harness/tokens';
 import { type CertificateRequest, issue, toDer } from '../../../testbed/world/certificates';
 import { Misc } from '../../core/misc';
+import { connectGlckContainers, type GlckItems } from '../../pki/glck-containers';
 import { toPem } from '../../pki/pem';
 import { PKCS12 } from '../../pki/pkcs12';
-import { type GlckItems, setGlckReader } from '../../pki/recognise';
 import type { BaseToken } from '../base-token';
 import { certify, makeKeys } from './certificates.fixture';
 import {
@@ -363,7 +363,7 @@ it('reads a GLCK container through its reader', async () => {
   );
   const items: GlckItems = { certificate: own![1], certificateChain: [ca![1]!], privateKey: own![0] };
   const read = vi.fn(async () => items);
-  setGlckReader(read);
+  connectGlckContainers({ read, write: vi.fn() });
   const token = await makeSoftwareToken();
   expect(await token.importCert('GLCK', 'Y29udGFpbmVy', PASSWORD, [], false)).toEqual(succeeded);
   expect(read).toHaveBeenCalledWith('Y29udGFpbmVy', PASSWORD);

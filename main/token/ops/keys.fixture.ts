@@ -7,7 +7,7 @@ import type { TokenObject } from '../../../platform/cryptoki/token-object';
 import { loadToken, openModule, PIN, SO_PIN, softwareLibrary } from '../../../testbed/harness/tokens';
 import { toDer } from '../../pkcs11/keys/der';
 import type { BaseToken } from '../base-token';
-import { pinPad, setPinPad } from '../pin-pad';
+import { tokenHooks } from '../token-hooks';
 import { makeCertified } from './certificates.fixture';
 
 export interface CertifiedKey {
@@ -49,8 +49,8 @@ export async function makeYubiKey(): Promise<BaseToken> {
 /** The line that each PIN window shows from now on, and the one that waits for the next. */
 export function watchPinWindow(): { shown: string[]; next: string } {
   const window = { shown: [] as string[], next: '' };
-  const { loginPinPad } = pinPad();
-  setPinPad({
+  const { loginPinPad } = tokenHooks.pinPad;
+  tokenHooks.pinPad = {
     loginPinPad(...request) {
       window.shown.push(window.next);
       return loginPinPad(...request);
@@ -61,7 +61,7 @@ export function watchPinWindow(): { shown: string[]; next: string } {
     clearInfoMsg: () => {
       window.next = '';
     },
-  });
+  };
   return window;
 }
 

@@ -17,7 +17,7 @@ import {
 import { type CertificateRequest, issue, toDer } from '../../../testbed/world/certificates';
 import { Certificate } from '../../pki/certificate';
 import type { BaseToken } from '../base-token';
-import { certificateHooks } from '../certificate-hooks';
+import { tokenHooks } from '../token-hooks';
 import { X509Cache } from '../x509-cache';
 import { certify, makeCertified, makeKeys, store, watchReads } from './certificates.fixture';
 
@@ -307,15 +307,15 @@ it('adds the profile and the attributes of the maker, where others know them', a
   const { der, object } = await makeCertified(token);
   object.setAttribute(0x80000001, Buffer.from('gültig'));
   token.getCustomAttributeTypes = () => [0x80000001, 0x80000002];
-  vi.spyOn(certificateHooks, 'getIssuedCerts').mockResolvedValue([
+  vi.spyOn(tokenHooks, 'getIssuedCerts').mockResolvedValue([
     { thumbprintSha256: thumbprint(der), certProfileId: 'p1' },
   ]);
-  vi.spyOn(certificateHooks, 'getProfiles').mockResolvedValue([{ id: 'p1', instructions: ['Read this'] }]);
+  vi.spyOn(tokenHooks, 'getProfiles').mockResolvedValue([{ id: 'p1', instructions: ['Read this'] }]);
   const [cert] = (await token.loadCertificates()).values();
   expect(cert).toMatchObject({ profileId: 'p1', hasInstruction: true });
   expect(cert!.certAttributes).toEqual({ [0x80000001]: 'gültig' });
 
-  vi.spyOn(certificateHooks, 'getProfiles').mockRejectedValue(new Error('no cache'));
+  vi.spyOn(tokenHooks, 'getProfiles').mockRejectedValue(new Error('no cache'));
   expect(await thumbprints(token)).toEqual([thumbprint(der)]);
   expect(await token.findCertBySerial(cert!.serial)).toBe(cert);
   expect(await token.findCertByThumbprint('00')).toBeUndefined();

@@ -5,7 +5,7 @@ import { Misc } from '../../core/misc';
 import type { Crypto } from '../../pkcs11/crypto';
 import type { Certificate } from '../../pki/certificate';
 import type { BaseToken } from '../base-token';
-import { certificateHooks } from '../certificate-hooks';
+import { tokenHooks } from '../token-hooks';
 import { cacheCertificate, readCertificate } from './read-certificate';
 
 const log = Logger.getLogger('BaseToken');
@@ -115,8 +115,8 @@ function isForUser(token: BaseToken, id: string): boolean {
 /** Enters the profile that a certificate was issued from. A listing does without it rather than fail. */
 async function profileSetter(): Promise<(cert: Certificate) => void> {
   try {
-    const issued = await certificateHooks.getIssuedCerts();
-    const profiles = await certificateHooks.getProfiles();
+    const issued = await tokenHooks.getIssuedCerts();
+    const profiles = await tokenHooks.getProfiles();
     if (issued.length === 0 || profiles.length === 0) return () => {};
     const profileIds = new Map(issued.map((cert) => [cert.thumbprintSha256, cert.certProfileId]));
     const instructed = new Set(

@@ -6,7 +6,6 @@ import { t } from '../../locales';
 import type { Crypto } from '../../pkcs11/crypto';
 import type { BaseToken } from '../base-token';
 import { failed, succeeded } from '../outcome';
-import { pinPad } from '../pin-pad';
 import { tokenHooks } from '../token-hooks';
 
 const log = Logger.getLogger('BaseToken');
@@ -120,7 +119,7 @@ export async function loginByPinPad(token: BaseToken, method: string): Promise<R
     const result = await token.logout(token.loginUser);
     if (!result.success) return result;
   }
-  const isCancelled = await pinPad().loginPinPad(session, UserType.USER, token.tokenInfo, token.id);
+  const isCancelled = await tokenHooks.pinPad.loginPinPad(session, UserType.USER, token.tokenInfo, token.id);
   // Callers show a thrown text as it is.
   if (isCancelled) throw t('error.login-operation-canceled');
   if (!isLoggedInAs(token, UserType.USER)) throw new Error(t('error.token-logon-failed'));

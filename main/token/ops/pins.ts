@@ -8,7 +8,7 @@ import { t } from '../../locales';
 import type { Crypto } from '../../pkcs11/crypto';
 import type { BaseToken } from '../base-token';
 import { failed } from '../outcome';
-import { tokenHooks } from '../token-hooks';
+import { sendUpdate } from '../send-update';
 import { runLocked } from './locked-work';
 import { forgetLogin } from './login';
 
@@ -48,7 +48,7 @@ export async function changePIN(
     crypto.session.setPin(pin, newpin);
     await token.logout(userType);
     token.tokenInfo.update();
-    tokenHooks.sendUpdate();
+    sendUpdate();
     return true;
   });
   return { success, error };

@@ -2,7 +2,7 @@ import { UserType, YubiKeySlot } from '../../../common/enums';
 import { t } from '../../locales';
 import type { Slot } from '../../pkcs11/slot';
 import type { SlotSession } from '../../pkcs11/slot-session';
-import { pinPad } from '../pin-pad';
+import { tokenHooks } from '../token-hooks';
 
 /** A YubiKey has fixed places for keys. The CKA_ID of an object names its place. */
 const OBJECT_IDS = new Map<string, number>([
@@ -48,7 +48,7 @@ export async function confirmPin(
 }
 
 async function askForPin(session: SlotSession): Promise<void> {
-  const window = pinPad();
+  const window = tokenHooks.pinPad;
   const { tokenInfo, id } = session.slot.getToken();
   window.setInfoMsg(t('pin-pad.yubikey-digitalsignature-slot-msg'));
   try {
