@@ -1,4 +1,4 @@
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { useDesktop } from '../platform/desktop';
 import { createDesktop } from '../platform/desktop/create';
 import { appPaths } from '../platform/host';
@@ -9,6 +9,13 @@ import { Misc } from './core/misc';
 import { loadSequence } from './shell/load-sequence';
 
 /** The entry of the main process. What happens at the start, and in which order, stands in ./shell. */
+
+// A terminal can close at any time. Unheard, the error of a lost line would be logged, and that line lost again.
+for (const output of [process.stdout, process.stderr]) output.on('error', () => {});
+
+// Windows looks for programs in the working folder first, and whoever fills a folder of downloads must not
+// choose what runs.
+if (process.platform === 'win32') process.chdir(dirname(process.execPath));
 
 const desktop = createDesktop({
   name: 'Halvern Keyward',

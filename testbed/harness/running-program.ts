@@ -11,6 +11,7 @@ const root = join(import.meta.dirname, '../..');
 export interface RunningProgram {
   /** The exit code. */
   exit: Promise<number>;
+  /** Its output goes away first, as when a terminal closes. */
   quit(): void;
   /** What it has written so far. */
   output(): string;
@@ -60,7 +61,11 @@ export function startProgram(...args: string[]): RunningProgram {
   };
   return {
     exit: once(child, 'exit').then(([code]) => code),
-    quit: () => child.kill(),
+    quit() {
+      child.stdout.destroy();
+      child.stderr.destroy();
+      child.kill();
+    },
     output: () => output,
     async page(target) {
       const pages = await (await connect()).pages();
