@@ -1,8 +1,8 @@
 import { ConfigManager } from '../core/config/config-manager';
+import { Service } from '../core/service';
 import { TokenManager } from '../token/token-manager';
 import { JobManager } from './job-manager';
 import { NotifyManager } from './notices/notify-manager';
-import { Service } from './service';
 
 /** Starts the periodic jobs. They go on for the life of the process. */
 export class JobMgmtService extends Service {

@@ -1,8 +1,8 @@
 import type { Result } from '../../common/result';
 import type { CsrResult, DataResult, ExportResult, ImportResult } from '../../common/token-results';
-import { Service } from '../automation/service';
 import { ConfigManager } from '../core/config/config-manager';
 import { Logger } from '../core/logger';
+import { Service } from '../core/service';
 import { t } from '../locales';
 import type { Certificate } from '../pki/certificate';
 import type { BaseToken } from '../token/base-token';

@@ -1,5 +1,5 @@
-import { Service } from '../automation/service';
 import { ConfigManager } from '../core/config/config-manager';
+import { Service } from '../core/service';
 
 /** A row in the list of services. The logging itself needs no service. */
 export class LogMgmtService extends Service {

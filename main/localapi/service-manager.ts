@@ -1,9 +1,9 @@
 import AsyncLock from 'async-lock';
 import { JobMgmtService } from '../automation/job-mgmt-service';
-import type { Service } from '../automation/service';
 import { CertMgmtService } from '../certops/cert-mgmt-service';
 import { Logger } from '../core/logger';
 import { Misc } from '../core/misc';
+import type { Service } from '../core/service';
 import { TokenMgmtService } from '../token/token-mgmt-service';
 import { LogMgmtService } from './log-mgmt-service';
 

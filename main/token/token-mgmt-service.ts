@@ -7,10 +7,10 @@ import type {
   ResetPinResult,
   RestoreResult,
 } from '../../common/token-results';
-import { Service } from '../automation/service';
 import { ConfigManager } from '../core/config/config-manager';
 import { Logger } from '../core/logger';
 import { Misc } from '../core/misc';
+import { Service } from '../core/service';
 import type { BaseToken } from './base-token';
 import { failed, succeeded } from './outcome';
 import { tokenHooks } from './token-hooks';

@@ -13,8 +13,8 @@ import {
   toDer,
   unsignedCertificate,
 } from '../../../testbed/world/certificates';
-import { generateSPKI } from '../../certops/csr/spki';
 import type { BaseToken } from '../base-token';
+import { generateSPKI } from '../csr/spki';
 import { KEY_KINDS } from './key-generator';
 
 export interface KeyPair {

@@ -1,9 +1,9 @@
 import { KeyTypeStr } from '../../../common/enums';
 import type { CsrResult, GenerateOptions } from '../../../common/token-results';
-import { CSRGenerator } from '../../certops/csr/csr-generator';
 import { Logger } from '../../core/logger';
 import { getSignMechanismByName } from '../../pki/signature-algorithms';
 import type { BaseToken } from '../base-token';
+import { CSRGenerator } from '../csr/csr-generator';
 import { KEY_KINDS, KeyGenerator } from './key-generator';
 import { requireLogin, runLocked } from './locked-work';
 

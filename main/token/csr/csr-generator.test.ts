@@ -6,8 +6,8 @@ import { KeyTypeStr, UserType } from '../../../common/enums';
 import { makeToken, PIN } from '../../../testbed/harness/tokens';
 import { toDer } from '../../pkcs11/keys/der';
 import { ECSignature } from '../../pkcs11/keys/ec-signature';
-import type { BaseToken } from '../../token/base-token';
-import { KeyGenerator, type KeyPairObjects } from '../../token/ops/key-generator';
+import type { BaseToken } from '../base-token';
+import { KeyGenerator, type KeyPairObjects } from '../ops/key-generator';
 import type { CertRequestInfo } from './cert-request-info';
 import { CSRGenerator } from './csr-generator';
 

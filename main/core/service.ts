@@ -1,7 +1,7 @@
 import AsyncLock from 'async-lock';
 import type { ServiceConfig, ServiceSetting } from '../../common/configuration';
 import { ActionStatus } from '../../common/enums';
-import { Logger } from '../core/logger';
+import { Logger } from './logger';
 
 const log = Logger.getLogger('Service');
 

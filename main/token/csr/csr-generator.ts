@@ -6,7 +6,7 @@ import { Logger } from '../../core/logger';
 import type { Crypto } from '../../pkcs11/crypto';
 import { toDer } from '../../pkcs11/keys/der';
 import { ECSignature } from '../../pkcs11/keys/ec-signature';
-import { confirmPin, isMadeByYubico } from '../../token/ops/yubikey-slots';
+import { confirmPin, isMadeByYubico } from '../ops/yubikey-slots';
 import type { CertRequestInfo } from './cert-request-info';
 import { generateCertRequest, generateValue } from './pkcs10';
 import { requestMechanism, signatureAlgorithm, verify } from './request-signature';
