@@ -1,3 +1,5 @@
+import type { SignInResult } from './window-message';
+
 /** The channels that the bridge admits between a window and the main process. */
 
 export const SEND_CHANNELS = ['main', 'pin'] as const;
@@ -14,6 +16,24 @@ export const RECEIVE_CHANNELS = [
 export type SendChannel = (typeof SEND_CHANNELS)[number];
 export type InvokeChannel = (typeof INVOKE_CHANNELS)[number];
 export type ReceiveChannel = (typeof RECEIVE_CHANNELS)[number];
+
+/** What the main process pushes on each channel. */
+export interface Pushes {
+  /** JSON text of a `WindowMessage`. */
+  render: [message: string];
+  /** JSON text of the failed login, and the token's flags after it. */
+  recvpin: [failure: string, tokenFlags: number];
+  'recv-sso': [result: SignInResult];
+  /** JSON text of an `OverlayMessage`. */
+  recvoverlay: [message: string];
+  notify: [];
+  'run-scripts': [];
+}
+
+/** Whether the whole dashboard is busy. */
+export interface OverlayMessage {
+  parameter: { overlay: boolean };
+}
 
 export type ReceiveCallback = (...args: unknown[]) => void;
 

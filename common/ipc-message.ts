@@ -1,19 +1,48 @@
+import type { WindowMessages } from './window-message';
+import type { WindowRequests } from './window-request';
+
+/** What each sender can say. */
+type Parameters = WindowMessages & {
+  [Window in keyof WindowRequests]: WindowRequests[Window]['parameter'];
+} & {
+  PinPad: PinMessage;
+};
+
+/** What the PIN window sends. */
+export interface PinMessage {
+  type: 'Pin';
+  cancel: boolean;
+  pin: string;
+}
+
+export type Sender = keyof Parameters;
+
 /** The envelope of every message between the main process and its windows. */
-export class IPCMessage<T = unknown> {
+export class IPCMessage<From extends Sender = Sender, Parameter = Parameters[From]> {
   readonly type = 'ipc';
   readonly event: string;
   readonly created: string;
-  readonly from: string;
-  readonly parameter: T;
+  readonly from: From;
+  readonly parameter: Parameter;
 
-  private constructor(from: string, parameter: T, event: string) {
+  private constructor(from: From, parameter: Parameter, event: string) {
     this.event = event;
     this.created = new Date().toISOString();
     this.from = from;
     this.parameter = parameter;
   }
 
-  static create<T>(from: string, parameter: T, event = 'ipc-notification'): IPCMessage<T> {
+  /** `Type` and `Event` pick the one record that is meant of all that the sender can say. */
+  static create<From extends Sender, Type extends Parameters[From]['type'], Event>(
+    from: From,
+    parameter: Parameters[From] & { type: Type; event?: Event },
+    event = 'ipc-notification',
+  ): IPCMessage<From, Parameters[From] & { type: Type; event?: Event }> {
     return new IPCMessage(from, parameter, event);
   }
 }
+
+/** A message of the main process, as a window gets it. */
+export type WindowMessage = {
+  [From in keyof WindowMessages]: IPCMessage<From>;
+}[keyof WindowMessages];

@@ -61,6 +61,11 @@ export interface GenerateOptions {
   certRequestInfo?: object;
 }
 
+export interface SignOptions {
+  /** Context of a post-quantum signature. */
+  contextb64?: string;
+}
+
 export interface ImportOptions {
   /** On Windows: chosen CA certificates go into the system's trusted stores instead of onto the token. */
   installToCaStore?: boolean;

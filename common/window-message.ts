@@ -1,10 +1,9 @@
 import type { PartialConfiguration } from './configuration';
-import type { IPCMessage } from './ipc-message';
 import type { Notice } from './notice';
 import type { TokenMessage } from './token-message';
 
 /** What the main process tells its windows on the channel "render", by sender. */
-interface WindowMessages {
+export interface WindowMessages {
   TokenManager: TokenMessage;
   ConfigManager: { type: 'Config'; event: 'Update'; config: PartialConfiguration };
   Menu: { type: 'I18n'; event: 'Update'; langCode: string };
@@ -12,7 +11,7 @@ interface WindowMessages {
   ActionManager: {
     type: 'Action';
     actionType: 'RunScriptsAction' | 'DLInstructionAction';
-    data: { profileId?: string; tokenId?: string; certSpkiHash?: string };
+    data: { profileId?: string; tokenId?: string; certSpkiHash?: string; certId?: string };
   };
   DeviceManager: { type: 'Device'; event: 'Expired'; userName?: string; deviceId: string };
   AuthManager:
@@ -20,10 +19,6 @@ interface WindowMessages {
     | { type: 'OpenLink'; event: 'Finish' };
   TncManager: { type: 'Tnc'; event: 'AcceptDecline'; tncAccepted: boolean };
 }
-
-export type WindowMessage = {
-  [From in keyof WindowMessages]: IPCMessage<WindowMessages[From]> & { from: From };
-}[keyof WindowMessages];
 
 /** How a sign-in in the browser ended, told on the channel "recv-sso". */
 export interface SignInResult {

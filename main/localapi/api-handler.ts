@@ -1,14 +1,9 @@
-import type { Result } from '../../common/result';
+import type { AnyReply } from '../../common/commands';
 import { toLogText } from '../core/log-text';
 import { Logger } from '../core/logger';
 import { commands } from './commands';
 
 const log = Logger.getLogger('APIHandler');
-
-/** Beside these members a reply has those of its command. */
-export interface CommandReply extends Result {
-  command: string;
-}
 
 /** Runs the commands that windows and clients of the local API send. */
 export class APIHandler {
@@ -20,7 +15,7 @@ export class APIHandler {
   }
 
   /** Throws what the command throws: the caller makes a reply of it. */
-  async handle(command: string, parameter?: unknown): Promise<CommandReply> {
+  async handle(command: string, parameter?: unknown): Promise<AnyReply> {
     log.debug(`handle():ENTER ${command}`);
     if (log.isSillyEnabled()) log.silly(`handle():parameter=${toLogText(parameter)}`);
     const run = commands.get(command);

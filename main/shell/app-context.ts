@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import AsyncLock from 'async-lock';
+import type { OverlayMessage } from '../../common/channels';
 import { desktop } from '../../platform/desktop';
 import type { DesktopWindow, Menu, Tray } from '../../platform/desktop/types';
 import { appPaths, appVersion } from '../../platform/host';
@@ -109,7 +110,7 @@ export class AppContext {
 
   /** Restarts the managers after a change of the configured key stores. */
   async reload(): Promise<void> {
-    this.dashboard?.send('recvoverlay', JSON.stringify({ parameter: { overlay: true } }));
+    this.setOverlay(true);
     for (const closeWindow of this.windowsToClose) closeWindow();
     try {
       await this.finalize();
@@ -233,6 +234,12 @@ export class AppContext {
 
   async waitForLoadFinish(): Promise<void> {
     await waitUntil(() => this.dashboardLoaded || !this.dashboard);
+  }
+
+  /** Shows that the whole dashboard is busy. */
+  setOverlay(overlay: boolean): void {
+    const message: OverlayMessage = { parameter: { overlay } };
+    this.dashboard?.send('recvoverlay', JSON.stringify(message));
   }
 
   focusDashboard(): void {

@@ -1,5 +1,6 @@
 import AsyncLock from 'async-lock';
-import type { IPCMessage } from '../../common/ipc-message';
+import type { WindowMessage } from '../../common/ipc-message';
+import type { WindowRequests } from '../../common/window-request';
 import { toLogText } from '../core/log-text';
 import { Logger } from '../core/logger';
 import { AppContext } from './app-context';
@@ -40,12 +41,16 @@ export class IPCClient {
   }
 
   /** The class that answers requests of this type from this sender. */
-  static register(from: string, type: string, request: RequestClass): void {
+  static register<Window extends keyof WindowRequests>(
+    from: Window,
+    type: WindowRequests[Window]['parameter']['type'],
+    request: RequestClass,
+  ): void {
     IPCClient.getInstance().requests.set(`${from} ${type}`, request);
   }
 
   /** To the dashboard, the one window that takes such news, unless others are meant. */
-  static async send(message: IPCMessage, targets?: readonly WindowTarget[]): Promise<void> {
+  static async send(message: WindowMessage, targets?: readonly WindowTarget[]): Promise<void> {
     const { dashboard } = AppContext.getInstance();
     if (!dashboard || targets?.includes('dashboard') === false) return;
     log.debug(`IPC-SEND to dashboard:${toLogText(message)}`);

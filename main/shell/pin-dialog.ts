@@ -1,5 +1,7 @@
 import type { UserType } from '../../common/enums';
-import type { IPCMessage } from '../../common/ipc-message';
+import type { PinMessage, Sender } from '../../common/ipc-message';
+import { isRecord } from '../../common/is-record';
+import type { Unchecked } from '../../common/unchecked';
 import { CKR } from '../../platform/cryptoki/constants';
 import type { Session } from '../../platform/cryptoki/session';
 import { desktop } from '../../platform/desktop';
@@ -23,7 +25,7 @@ const HEIGHT_WITH_INFO = 430;
 
 const LOGGED_IN_ALREADY: unknown[] = [CKR.USER_ALREADY_LOGGED_IN, CKR.USER_ANOTHER_ALREADY_LOGGED_IN];
 
-type PinMessage = Partial<IPCMessage<{ type?: string; cancel?: boolean; pin?: string } | undefined>>;
+const SENDER: Sender = 'PinPad';
 
 /** Asks for a token's PIN in a window of its own, as often as it takes. The PIN goes straight into the login. */
 export class PINDialog {
@@ -77,15 +79,15 @@ export class PINDialog {
       devTools: showDevToolsOnPinPad,
     });
     PINDialog.dialog = window;
-    setOverlay(true);
+    AppContext.getInstance().setOverlay(true);
     const stopListening = desktop().listen('pin', (message, sender) =>
-      sender === window ? this.answer(message as PinMessage, window) : undefined,
+      sender === window ? this.answer(message, window) : undefined,
     );
     const closed = new Promise<void>((resolve) => {
       window.on('closed', () => {
         stopListening();
         if (PINDialog.dialog === window) PINDialog.dialog = undefined;
-        setOverlay(false);
+        AppContext.getInstance().setOverlay(false);
         resolve();
       });
     });
@@ -104,14 +106,14 @@ export class PINDialog {
     return !this.loginSuccess;
   }
 
-  private async answer(message: PinMessage, window: DesktopWindow): Promise<void> {
+  private async answer(message: unknown, window: DesktopWindow): Promise<void> {
     log.debug(`answer():${toLogText(message)}`);
-    const { event, from, parameter } = message;
-    if (event !== 'authentication' || from !== 'PinPad' || !parameter) {
+    const { event, from, parameter } = isRecord(message) ? message : {};
+    if (event !== 'authentication' || from !== SENDER || !isRecord(parameter)) {
       log.error(`answer():Ignoring a message of the PIN window, event=${event}, from=${from}`);
       return;
     }
-    const { cancel, pin } = parameter;
+    const { cancel, pin }: Unchecked<PinMessage> = parameter;
     if (cancel === true || typeof pin !== 'string' || pin === '') {
       window.close();
       return;
@@ -143,8 +145,4 @@ export class PINDialog {
 function failureText(error: unknown): string {
   const message = error instanceof Error ? error.message : String(error);
   return JSON.stringify({ ...(error as object), message });
-}
-
-function setOverlay(overlay: boolean): void {
-  AppContext.getInstance().dashboard?.send('recvoverlay', JSON.stringify({ parameter: { overlay } }));
 }

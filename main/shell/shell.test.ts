@@ -49,7 +49,7 @@ async function openDashboard(): Promise<RecordingWindow> {
 }
 
 const request = (type: string, parameter: object, from = 'Dashboard') =>
-  desktop.invoke('main', IPCMessage.create(from, { type, ...parameter }), desktop.windows[0]);
+  desktop.invoke('main', { from, parameter: { type, ...parameter } }, desktop.windows[0]);
 
 describe('The program refuses to start', () => {
   const refusal = async () => {
@@ -310,7 +310,7 @@ describe('The running program', () => {
       const type = (parameter: object, from = 'PinPad', sender = window) =>
         desktop.receive(
           'pin',
-          IPCMessage.create(from, { type: 'Pin', ...parameter }, 'authentication'),
+          { from, event: 'authentication', parameter: { type: 'Pin', ...parameter } },
           sender,
         );
       return { token, login, window, type };
@@ -383,10 +383,11 @@ describe('The running program', () => {
   });
 
   it('sends news to the windows that are meant', async () => {
+    const news = IPCMessage.create('Menu', { type: 'I18n', event: 'Update', langCode: 'nl' });
     const window = await openDashboard();
-    await IPCClient.send(IPCMessage.create('Test', {}), ['enroll']);
+    await IPCClient.send(news, ['enroll']);
     expect(window.sent).toEqual([]);
-    await IPCClient.send(IPCMessage.create('Test', {}), ['dashboard']);
+    await IPCClient.send(news, ['dashboard']);
     expect(window.sent).toMatchObject([{ channel: 'render' }]);
   });
 

@@ -1,4 +1,4 @@
-import type { InvokeChannel, ReceiveChannel, SendChannel } from '../../common/channels';
+import type { InvokeChannel, Pushes, ReceiveChannel, SendChannel } from '../../common/channels';
 
 /**
  * What the program expects of a desktop: its own life as an application, windows, message boxes, tray,
@@ -114,7 +114,7 @@ export interface DesktopWindow extends EventSource<WindowEvents> {
    * can be opened, the reason is logged and the window closes.
    */
   load(query?: Record<string, string>): Promise<void>;
-  send(channel: ReceiveChannel, ...args: unknown[]): void;
+  send<Channel extends ReceiveChannel>(channel: Channel, ...args: Pushes[Channel]): void;
   close(): void;
   /** Brings the window to the front with the focus, restored if minimised. */
   focus(): void;

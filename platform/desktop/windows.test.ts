@@ -308,7 +308,7 @@ describe('the bridge', () => {
       ipc.removeAll('notify');
       Object.assign(globalThis, { heard });
     });
-    window.send('notify', 1);
+    window.send('notify');
     window.send('recvpin', '{"message":"CKR_PIN_INCORRECT"}', 65536);
     await eventually(async () => {
       const heard = await page.evaluate(() => (globalThis as unknown as { heard: unknown[] }).heard);

@@ -9,7 +9,7 @@ import { IPCException } from './client/ipc-exception';
 import { downloadFrom } from './download';
 import { windowHistory } from './history';
 import { i18n, switchLanguage } from './i18n';
-import { IPCContext, type IPCReply } from './ipc-context';
+import { IPCContext, type IPCInvoke } from './ipc-context';
 import { Misc } from './misc';
 import { type FailedLink, OpenLinkFailed } from './open-link-failed';
 import type { TokenDto } from './records/token-dto';
@@ -40,9 +40,9 @@ export function AppProvider({ loadConfigOnly = false, onLoad, children }: AppPro
   const operations = useMemo(() => {
     const client = IPCClient.create(ipcInvoke);
 
-    const ask = async <T,>(parameter: object): Promise<IPCReply<T>> => {
+    const ask: IPCInvoke = async (message) => {
       try {
-        return await ipcInvoke<T>(IPCMessage.create('Dashboard', parameter));
+        return await ipcInvoke(message);
       } catch (error) {
         return { success: false, error: Misc.getErrMsg(error) };
       }
@@ -50,7 +50,9 @@ export function AppProvider({ loadConfigOnly = false, onLoad, children }: AppPro
 
     const loaders = {
       [ContextType.CONFIG]: async () => {
-        const { success, data, error } = await ask<PartialConfiguration>({ type: 'Config', event: 'Get' });
+        const { success, data, error } = await ask(
+          IPCMessage.create('Dashboard', { type: 'Config', event: 'Get' }),
+        );
         if (!success || !data) throw new Error(error || i18n.t('error.unknown'));
         await switchLanguage(data.setting.locale);
         setConfig(data);
@@ -85,14 +87,18 @@ export function AppProvider({ loadConfigOnly = false, onLoad, children }: AppPro
     return {
       loadContexts,
       async updateConfig(newConfig) {
-        const reply = await ask({ type: 'Config', event: 'Update', config: newConfig });
+        const reply = await ask(
+          IPCMessage.create('Dashboard', { type: 'Config', event: 'Update', config: newConfig }),
+        );
         if (reply.success) setConfig(newConfig);
         return { success: reply.success, error: reply.error ?? '' };
       },
-      exportConfig: () => ask({ type: 'Config', event: 'Export' }),
+      exportConfig: () => ask(IPCMessage.create('Dashboard', { type: 'Config', event: 'Export' })),
       navi: windowHistory.push,
       async openLink(url, showError = true) {
-        const { success, error } = await ask({ type: 'OpenLink', event: 'Open', url });
+        const { success, error } = await ask(
+          IPCMessage.create('Dashboard', { type: 'OpenLink', event: 'Open', url }),
+        );
         if (!success) setFailedLink({ url, error: showError ? error : '' });
       },
       async dlInstruction(profileId, instId) {

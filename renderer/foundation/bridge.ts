@@ -1,4 +1,4 @@
-import type { Bridge, ReceiveCallback, ReceiveChannel } from '../../common/channels';
+import type { Bridge, Pushes, ReceiveCallback, ReceiveChannel } from '../../common/channels';
 
 declare global {
   interface Window {
@@ -11,7 +11,11 @@ declare global {
 export const bridge: Bridge = window.ipc;
 
 /** Listens on a channel and gives back the operation that ends it. */
-export function receive(channel: ReceiveChannel, callback: ReceiveCallback): () => void {
-  bridge.recv(channel, callback);
-  return () => bridge.remove(channel, callback);
+export function receive<Channel extends ReceiveChannel>(
+  channel: Channel,
+  callback: (...args: Pushes[Channel]) => void,
+): () => void {
+  const listener = callback as ReceiveCallback;
+  bridge.recv(channel, listener);
+  return () => bridge.remove(channel, listener);
 }

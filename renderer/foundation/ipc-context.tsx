@@ -7,8 +7,8 @@ import {
   useMemo,
   useState,
 } from 'react';
-import type { IPCMessage } from '../../common/ipc-message';
-import type { WindowMessage } from '../../common/window-message';
+import type { IPCMessage, WindowMessage } from '../../common/ipc-message';
+import type { RequestData, WindowRequests } from '../../common/window-request';
 import { bridge, receive } from './bridge';
 
 export interface IPCReply<T = unknown> {
@@ -19,7 +19,9 @@ export interface IPCReply<T = unknown> {
 }
 
 /** Makes a request of the main process. It rejects when this window may not make it. */
-export type IPCInvoke = <T>(message: IPCMessage) => Promise<IPCReply<T>>;
+export type IPCInvoke = <Parameter>(
+  message: IPCMessage<keyof WindowRequests, Parameter>,
+) => Promise<IPCReply<RequestData<Parameter>>>;
 
 export interface IPCContextValue {
   ipcInvoke: IPCInvoke;
@@ -27,11 +29,13 @@ export interface IPCContextValue {
   ipcMsg?: WindowMessage;
 }
 
-async function ipcInvoke<T>(message: IPCMessage): Promise<IPCReply<T>> {
+const ipcInvoke: IPCInvoke = async (message) => {
   // The reply repeats the request, which nobody here needs.
-  const { orgMsg, ...reply } = (await bridge.invoke('main', message)) as IPCReply<T> & { orgMsg: unknown };
+  const { orgMsg, ...reply } = (await bridge.invoke('main', message)) as IPCReply<
+    RequestData<typeof message.parameter>
+  > & { orgMsg: unknown };
   return reply;
-}
+};
 
 export const IPCContext = createContext<IPCContextValue>({ ipcInvoke });
 
@@ -43,7 +47,7 @@ export function IPCProvider({ children }: { children: ReactNode }) {
   useEffect(
     () =>
       receive('render', (text) => {
-        const message = JSON.parse(String(text)) as WindowMessage;
+        const message: WindowMessage = JSON.parse(text);
         if (message.type === 'ipc') setQueue((waiting) => [...waiting, message]);
       }),
     [],

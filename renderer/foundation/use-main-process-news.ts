@@ -1,5 +1,6 @@
 import { useContext, useEffect, useEffectEvent } from 'react';
 import { useTranslation } from 'react-i18next';
+import type { OverlayMessage } from '../../common/channels';
 import type { PartialConfiguration } from '../../common/configuration';
 import { ContextPath } from '../../common/context-path';
 import type { TokenMessage } from '../../common/token-message';
@@ -87,13 +88,14 @@ export function useMainProcessNews({
     pushToast({ type: 'Success', message: t(signInText(useCase)) });
     windowHistory.push(ContextPath.DASHBOARD);
   });
-  const onOverlay = useEffectEvent((text: unknown) => {
-    setIsOverlay(JSON.parse(String(text)).parameter.overlay === true);
+  const onOverlay = useEffectEvent((text: string) => {
+    const { parameter }: OverlayMessage = JSON.parse(text);
+    setIsOverlay(parameter.overlay);
   });
   useEffect(() => {
     const endings = [
-      receive('recv-sso', (result) => void onSignIn(result as SignInResult)),
-      receive('recvoverlay', (text) => onOverlay(text)),
+      receive('recv-sso', (result) => void onSignIn(result)),
+      receive('recvoverlay', onOverlay),
     ];
     return () => {
       for (const end of endings) end();

@@ -1,7 +1,9 @@
 import type { Page } from 'puppeteer-core';
 import { expect, vi } from 'vitest';
 import type { Bridge, ReceiveCallback, ReceiveChannel } from '../../common/channels';
-import { IPCMessage } from '../../common/ipc-message';
+import type { IPCMessage } from '../../common/ipc-message';
+import type { WindowMessages } from '../../common/window-message';
+import type { WindowRequests } from '../../common/window-request';
 import { type BrowserPage, openBrowserPage } from './browser-page';
 import { exampleCertificates, exampleConfiguration, exampleTokens } from './example-state';
 
@@ -34,7 +36,7 @@ export interface ScriptedWindow extends BrowserPage {
   /** Waits until these are their texts. */
   expectTexts(selector: string, ...texts: string[]): Promise<void>;
   /** Pushes a message on "render", as a component of the main process does. */
-  tell(from: string, ...parameters: object[]): Promise<void>;
+  tell(from: keyof WindowMessages, ...parameters: object[]): Promise<void>;
   push(channel: ReceiveChannel, ...args: unknown[]): Promise<void>;
 }
 
@@ -100,7 +102,7 @@ export async function openScriptedWindow({
       if (!answer) throw new Error(`No handler registered for '${channel}'`);
       return answer;
     }
-    const { parameter } = data as IPCMessage<{ type: string; event?: string; command: string }>;
+    const { parameter } = data as IPCMessage<keyof WindowRequests>;
     if (parameter.type === 'Command') {
       const result = JSON.stringify(await runCommand(parameter.command));
       return { success: true, orgMsg: data, data: { type: 'Command', success: true, error: '', result } };
@@ -137,7 +139,7 @@ export async function openScriptedWindow({
     async tell(from, ...parameters) {
       const messages = parameters.map((parameter) => [
         'render',
-        JSON.stringify(IPCMessage.create(from, parameter)),
+        JSON.stringify({ type: 'ipc', from, parameter }),
       ]);
       await browser.page.evaluate((text) => window.pushToWindow(text), JSON.stringify(messages));
     },

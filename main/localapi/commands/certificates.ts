@@ -1,3 +1,4 @@
+import type { CertificateCommands } from '../../../common/commands/certificates';
 import { KeyStoreIds, KeyTypeStr } from '../../../common/enums';
 import { isRecord } from '../../../common/is-record';
 import type { ImportOptions } from '../../../common/token-results';
@@ -6,7 +7,7 @@ import { Misc } from '../../core/misc';
 import { t } from '../../locales';
 import type { Certificate } from '../../pki/certificate';
 import { parse } from '../../pki/recognise';
-import { type Command, invalidRequest, type Parameter, record, text, texts, withRecord } from './command';
+import { type Handlers, invalidRequest, type Parameter, record, text, texts, withRecord } from './command';
 
 const service = () => CertMgmtService.getInstance();
 
@@ -14,15 +15,70 @@ const noText = () => '';
 
 const EXPORT_CIPHERS = ['DES-EDE3-CBC', 'AES-256-CBC'];
 
-/** By the first member that is there: an id, a key or a token. Without any, all certificates. */
-export const handleCertificate: Command = async (parameter) => {
-  const wanted = parameter === undefined ? {} : record(parameter);
-  const { certificates, error } = find(wanted);
-  return { success: error === '', error, certificates: certificates.filter(isVisibleTo(wanted)) };
+export const certificateCommands: Handlers<keyof CertificateCommands> = {
+  /** By the first member that is there: an id, a key or a token. Without any, all certificates. */
+  async certificate(parameter) {
+    const wanted: Parameter<'certificate'> = parameter === undefined ? {} : record(parameter);
+    const { certificates, error } = find(wanted);
+    return { success: error === '', error, certificates: certificates.filter(isVisibleTo(wanted)) };
+  },
+
+  /** Of a file that only its password keeps closed, the type is known. */
+  async parseFile(parameter) {
+    if (!isRecord(parameter)) return { success: false, error: '', type: '', certs: [], pkcs8: '' };
+    const { datab64, password }: Parameter<'parseFile'> = parameter;
+    if (!isGiven(datab64)) throw new Error(invalidRequest());
+    return parse(text(datab64), text(password));
+  },
+
+  importCert: withRecord(
+    { warning: '' },
+    ({ tokenId, format, datab64, passwd, importCA, extractable, options }) =>
+      service().import(
+        text(tokenId),
+        text(format),
+        text(datab64),
+        text(passwd),
+        texts(importCA),
+        extractable === true,
+        options as ImportOptions | undefined,
+      ),
+    noText,
+  ),
+
+  exportCert: withRecord(
+    { exported: '' },
+    async ({ tokenId, format, certId, passwd, importCA, encAlgo }) => {
+      const cipher = text(encAlgo) || undefined;
+      if (cipher && !EXPORT_CIPHERS.includes(cipher)) return { success: false, error: 'Invalid encAlgo' };
+      return service().export(
+        text(tokenId),
+        text(format),
+        text(certId),
+        text(passwd),
+        texts(importCA),
+        cipher,
+      );
+    },
+    noText,
+  ),
+
+  deleteCert: withRecord({}, async ({ certId, tokenId }) =>
+    isGiven(certId)
+      ? service().delete(text(certId), text(tokenId))
+      : { success: false, error: t('error.cert-not-exist') },
+  ),
 };
 
-function find({ id, spkiHash, tokenId }: Parameter): { certificates: Certificate[]; error: string } {
-  const found = (certificates: (Certificate | undefined)[], key: string, parameters: Parameter) => {
+function find({ id, spkiHash, tokenId }: Parameter<'certificate'>): {
+  certificates: Certificate[];
+  error: string;
+} {
+  const found = (
+    certificates: (Certificate | undefined)[],
+    key: string,
+    parameters: Record<string, unknown>,
+  ) => {
     const present = certificates.filter((certificate) => certificate !== undefined);
     const error = present.length > 0 ? '' : t(`error.api.cert-not-found-with-${key}`, parameters);
     return { certificates: present, error };
@@ -38,49 +94,10 @@ function find({ id, spkiHash, tokenId }: Parameter): { certificates: Certificate
 const isGiven = (member: unknown) => member !== undefined && member !== null;
 
 /** On macOS the system's own client gets no post-quantum certificates of the software key store. */
-function isVisibleTo({ options }: Parameter): (certificate: Certificate) => boolean {
+function isVisibleTo({ options }: Parameter<'certificate'>): (certificate: Certificate) => boolean {
   const context = isRecord(options) ? options.requestContext : undefined;
   const isForSystem = Misc.isMac() && isRecord(context) && context.requestor === 'system';
   const postQuantum = [KeyTypeStr.ML_DSA, KeyTypeStr.SLH_DSA];
   return ({ tokenId, keyType }) =>
     !(isForSystem && tokenId.includes(KeyStoreIds.HVSWKS) && postQuantum.includes(keyType));
 }
-
-/** Of a file that only its password keeps closed, the type is known. */
-export const handleParseFile: Command = async (parameter) => {
-  if (!isRecord(parameter)) return { success: false, error: '', type: '', certs: [], pkcs8: '' };
-  const { datab64, password } = parameter;
-  if (!isGiven(datab64)) throw new Error(invalidRequest());
-  return parse(text(datab64), text(password));
-};
-
-export const handleImportCert = withRecord(
-  { warning: '' },
-  ({ tokenId, format, datab64, passwd, importCA, extractable, options }) =>
-    service().import(
-      text(tokenId),
-      text(format),
-      text(datab64),
-      text(passwd),
-      texts(importCA),
-      extractable === true,
-      options as ImportOptions | undefined,
-    ),
-  noText,
-);
-
-export const handleExportCert = withRecord(
-  { exported: '' },
-  async ({ tokenId, format, certId, passwd, importCA, encAlgo }) => {
-    const cipher = text(encAlgo) || undefined;
-    if (cipher && !EXPORT_CIPHERS.includes(cipher)) return { success: false, error: 'Invalid encAlgo' };
-    return service().export(text(tokenId), text(format), text(certId), text(passwd), texts(importCA), cipher);
-  },
-  noText,
-);
-
-export const handleDeleteCert = withRecord({}, async ({ certId, tokenId }) =>
-  isGiven(certId)
-    ? service().delete(text(certId), text(tokenId))
-    : { success: false, error: t('error.cert-not-exist') },
-);

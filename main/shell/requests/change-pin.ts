@@ -1,4 +1,6 @@
 import { UserType } from '../../../common/enums';
+import type { Unchecked } from '../../../common/unchecked';
+import type { PinChangeRequest } from '../../../common/window-request';
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
 import type { BaseToken } from '../../token/base-token';
@@ -18,7 +20,7 @@ interface PinChange {
 }
 
 /** Changes one PIN, or both. Every present PIN is proved before the first one changes. */
-export async function changePin(token: BaseToken, parameter: Record<string, unknown>): Promise<void> {
+export async function changePin(token: BaseToken, parameter: Unchecked<PinChangeRequest>): Promise<void> {
   const { userType } = parameter;
   const isBoth = userType === 'UserAndSO';
   const changes = isBoth
@@ -36,7 +38,7 @@ export async function changePin(token: BaseToken, parameter: Record<string, unkn
   if (isBoth) removePinStatusFile(token.label);
 }
 
-function readChange(label: string, userType: UserType, parameter: Record<string, unknown>): PinChange {
+function readChange(label: string, userType: UserType, parameter: Unchecked<PinChangeRequest>): PinChange {
   const [oldPin, newPin] =
     userType === UserType.SO
       ? [parameter.soUserOldPin, parameter.soUserNewPin]

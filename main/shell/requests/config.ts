@@ -4,42 +4,35 @@ import { defaultSession } from '../../../platform/network';
 import { ConfigManager } from '../../core/config/config-manager';
 import { Misc } from '../../core/misc';
 import { ProxyManager } from '../../core/net/proxy-manager';
-import { IPCCmd, type IPCReply } from './request';
+import { type Events, IPCCmd, type IPCReply } from './request';
+
+const EVENTS: Events<'Config'> = {
+  Get: () => ConfigManager.getInstance().getPartial(),
+  Export: () => ConfigManager.getInstance().export(),
+  async Update({ config }) {
+    if (!isRecord(config)) throw new Error('No config found in parameter.');
+    const { setting, keystores } = config;
+    // Once stored, a language that is no text would keep the program from starting.
+    if (isRecord(setting) && typeof (setting.locale ?? '') !== 'string') throw new Error('Invalid language');
+    if (keystores && !hasKnownLibraries(keystores)) throw new Error('Invalid key stores');
+    ConfigManager.getInstance().update(config);
+    if (isRecord(setting) && setting.proxySettings) {
+      await ProxyManager.getInstance().setProxyToSession(defaultSession);
+    }
+  },
+};
 
 /** Reads, changes and exports the configuration as far as the dashboard may. */
 export class IPCHandleConfig extends IPCCmd {
   async execute(): Promise<IPCReply> {
-    try {
-      return await this.run();
-    } catch (error) {
-      return this.failed(Misc.getErrMsg(error));
-    }
-  }
-
-  private async run(): Promise<IPCReply> {
     const { parameter } = this.ipcMsg;
     if (!parameter) return this.failed('No parameter found.');
-    switch (parameter.event) {
-      case 'Get':
-        return this.done(ConfigManager.getInstance().getPartial());
-      case 'Export':
-        return this.done(ConfigManager.getInstance().export());
-      case 'Update': {
-        const { config } = parameter;
-        if (!isRecord(config)) return this.failed('No config found in parameter.');
-        const { setting, keystores } = config;
-        // Once stored, a language that is no text would keep the program from starting.
-        if (isRecord(setting) && typeof (setting.locale ?? '') !== 'string')
-          return this.failed('Invalid language');
-        if (keystores && !hasKnownLibraries(keystores)) return this.failed('Invalid key stores');
-        ConfigManager.getInstance().update(config);
-        if (isRecord(setting) && setting.proxySettings) {
-          await ProxyManager.getInstance().setProxyToSession(defaultSession);
-        }
-        return this.done();
-      }
-      default:
-        return this.failed(`Invalid event: ${parameter.event}`);
+    const run = this.pick(EVENTS);
+    if (!run) return this.failed(`Invalid event: ${parameter.event}`);
+    try {
+      return this.done(await run(parameter));
+    } catch (error) {
+      return this.failed(Misc.getErrMsg(error));
     }
   }
 }

@@ -1,26 +1,35 @@
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
 import { TokenManager } from '../../token/token-manager';
-import { IPCCmd, type IPCReply } from './request';
+import { type Events, IPCCmd, type IPCReply } from './request';
 
 const log = Logger.getLogger('IPCHandleKeyStoreCommand');
+
+const EVENTS: Events<'KeyStoreCommand'> = {
+  EnableKeyStore: ({ keyStoreId }) => setState(keyStoreId, true),
+  DisableKeyStore: ({ keyStoreId }) => setState(keyStoreId, false),
+};
 
 /** Switches a key store on or off. */
 export class IPCHandleKeyStoreCommand extends IPCCmd {
   async execute(): Promise<IPCReply> {
     const { parameter } = this.ipcMsg;
     if (!parameter?.event) return this.failed('Invalid parameter');
-    const { event, keyStoreId } = parameter;
-    if (event !== 'EnableKeyStore' && event !== 'DisableKeyStore') return this.failed('Unsupported event');
-    if (typeof keyStoreId !== 'string' || keyStoreId.trim() === '') {
-      log.error(`execute():Invalid keyStoreId=${JSON.stringify(keyStoreId)}`);
-      return this.failed('Invalid keyStoreId');
-    }
+    const run = this.pick(EVENTS);
+    if (!run) return this.failed('Unsupported event');
     try {
-      await TokenManager.getInstance().setKeyStoreState(keyStoreId, event === 'EnableKeyStore');
+      await run(parameter);
       return this.done();
     } catch (error) {
       return this.failed(Misc.getErrMsg(error));
     }
   }
+}
+
+async function setState(keyStoreId: unknown, enable: boolean): Promise<void> {
+  if (typeof keyStoreId !== 'string' || keyStoreId.trim() === '') {
+    log.error(`execute():Invalid keyStoreId=${JSON.stringify(keyStoreId)}`);
+    throw new Error('Invalid keyStoreId');
+  }
+  await TokenManager.getInstance().setKeyStoreState(keyStoreId, enable);
 }

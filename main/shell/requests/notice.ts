@@ -1,30 +1,26 @@
 import { isRecord } from '../../../common/is-record';
+import type { Notice } from '../../../common/notice';
 import { NotifyManager } from '../../automation/notices/notify-manager';
 import { t } from '../../locales';
-import { IPCCmd, type IPCReply } from './request';
+import { type Events, IPCCmd, type IPCReply } from './request';
 
 interface Mark {
   id: string;
   isRead?: unknown;
 }
 
+const EVENTS: Events<'Notice', [marks: Mark[] | undefined]> = { Get: get, SetRead: setRead };
+
 /** Reads the notices, and marks them as read. */
 export class IPCHandleNotice extends IPCCmd {
   async execute(): Promise<IPCReply> {
-    const { type, event, notices } = this.ipcMsg.parameter ?? {};
-    if (type !== 'Notice' || !areMarks(notices ?? [])) return this.failed();
-    const marks = notices as Mark[] | undefined;
-    switch (event) {
-      case 'Get':
-        return this.done(await get(marks));
-      case 'SetRead':
-        await setRead(marks);
-        return this.done();
-      case 'Updated':
-        throw new Error(t('error.ipc.event-type-restricted', { event }));
-      default:
-        return this.failed();
-    }
+    const { parameter } = this.ipcMsg;
+    const marks = parameter?.notices ?? undefined;
+    if (parameter?.type !== 'Notice' || !(marks === undefined || areMarks(marks))) return this.failed();
+    const { event } = parameter;
+    if (event === 'Updated') throw new Error(t('error.ipc.event-type-restricted', { event }));
+    const run = this.pick(EVENTS);
+    return run ? this.done(await run(marks, parameter)) : this.failed();
   }
 }
 
@@ -35,7 +31,7 @@ function areMarks(notices: unknown): notices is Mark[] {
 }
 
 /** Without marks, all notices. */
-async function get(marks: Mark[] | undefined) {
+async function get(marks: Mark[] | undefined): Promise<Notice[]> {
   const store = NotifyManager.getInstance();
   const stored = marks ? await Promise.all(marks.map(({ id }) => store.get(id))) : await store.getAll();
   return stored.filter((notice) => notice !== null).map(store.translate);

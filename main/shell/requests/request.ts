@@ -1,3 +1,5 @@
+import type { Unchecked } from '../../../common/unchecked';
+import type { WindowRequest } from '../../../common/window-request';
 import { toLogText } from '../../core/log-text';
 
 /** A window's request. What `parameter` holds beside its type is the sender's word: each class checks it. */
@@ -14,6 +16,15 @@ export interface IPCReply {
   error?: string;
 }
 
+/** The work for each event of a request type. It gets the request's parameter and gives the reply's data. */
+export type Events<Type extends WindowRequest['parameter']['type'], Before extends unknown[] = []> = {
+  [Each in WindowRequest as Each extends { parameter: { type: Type; event: infer Event extends string } }
+    ? Event
+    : never]: (
+    ...args: [...Before, parameter: Unchecked<Each['parameter']>]
+  ) => Each['data'] | Promise<Each['data']>;
+};
+
 export type RequestClass = new (message: IPCRequest) => IPCCmd;
 
 /** The base of all requests that a window can make. */
@@ -21,6 +32,12 @@ export abstract class IPCCmd {
   constructor(readonly ipcMsg: IPCRequest) {}
 
   abstract execute(): Promise<IPCReply>;
+
+  /** The work for this request's event, if there is one. */
+  protected pick<Table extends object>(events: Table): Table[keyof Table] | undefined {
+    const event = this.ipcMsg.parameter?.event ?? '';
+    return Object.hasOwn(events, event) ? events[event as keyof Table] : undefined;
+  }
 
   protected done(data?: unknown): IPCReply {
     return { success: true, orgMsg: this.repeatRequest(), data };

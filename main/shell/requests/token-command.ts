@@ -6,15 +6,15 @@ import { tokenHooks } from '../../token/token-hooks';
 import { TokenManager } from '../../token/token-manager';
 import { AppContext } from '../app-context';
 import { changePin } from './change-pin';
-import { IPCCmd, type IPCReply, type IPCRequest } from './request';
-
-type Parameter = NonNullable<IPCRequest['parameter']>;
-type Event = (token: BaseToken, parameter: Parameter) => unknown;
+import { type Events, IPCCmd, type IPCReply } from './request';
 
 const REGISTRATION_OPTIONS: readonly unknown[] = ['register', 'upgrade', 'unregister', 'remove_install'];
 
+/** No part of the program answers these yet. */
+type NotBuilt = 'GetSupportedKeyAlgo' | 'GetCertStatus';
+
 /** What a window can ask of one token beyond the command set. What an event returns is the reply's data. */
-const EVENTS: Record<string, Event> = {
+const EVENTS: Omit<Events<'TokenCommand', [token: BaseToken]>, NotBuilt> = {
   ChangePin: changePin,
   GetTokenPinStatus: (token) => {
     assertKeyStore(token, 'HVSWKS');
@@ -43,7 +43,7 @@ export class IPCHandleTokenCommand extends IPCCmd {
     if (!parameter?.event) return this.failed('Invalid parameter');
     try {
       const token = TokenManager.getInstance().getToken(String(parameter.tokenId));
-      const run = Object.hasOwn(EVENTS, parameter.event) ? EVENTS[parameter.event] : undefined;
+      const run = this.pick(EVENTS);
       if (!run) return this.failed('Unsupported event');
       const data = await run(token, parameter);
       // The result of a registration says itself whether it succeeded.

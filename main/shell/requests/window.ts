@@ -1,11 +1,17 @@
 import { AppContext } from '../app-context';
-import { IPCCmd, type IPCReply } from './request';
+import { type Events, IPCCmd, type IPCReply } from './request';
+
+/** "Resize" is for the enrollment window, which doesn't exist yet. */
+const EVENTS: Omit<Events<'Window'>, 'Resize'> = {
+  FinishLoad: () => AppContext.getInstance().setDashboardLoaded(true),
+};
 
 /** What a window tells about itself. */
 export class IPCHandleWindow extends IPCCmd {
   async execute(): Promise<IPCReply> {
-    if (this.ipcMsg.parameter?.type !== 'Window') return this.failed();
-    if (this.ipcMsg.parameter.event === 'FinishLoad') AppContext.getInstance().setDashboardLoaded(true);
+    const { parameter } = this.ipcMsg;
+    if (parameter?.type !== 'Window') return this.failed();
+    await this.pick(EVENTS)?.(parameter);
     return this.done();
   }
 }

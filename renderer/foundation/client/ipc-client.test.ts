@@ -103,9 +103,9 @@ it('turns the names in certificate profiles into maps, but leaves lists of attri
     hksCerts: [{ subjectMap: { CN: ['Alice'] }, hkwCert: exampleCertificates[0] }],
   };
   const profile = await clientFor({ success: true, certProfile }).client.certProfile('p1');
-  expect(profile.x509.subject).toEqual(subject);
-  expect(profile.policy.allowedUserGroups).toEqual(new Map([['staff', 'Staff']]));
-  const [cert] = profile.hksCerts!;
+  expect(profile?.x509.subject).toEqual(subject);
+  expect(profile?.policy.allowedUserGroups).toEqual(new Map([['staff', 'Staff']]));
+  const [cert] = profile!.hksCerts!;
   expect(cert?.subjectMap).toEqual(new Map([['CN', ['Alice']]]));
   expect(cert?.hkwCert?.issuerMap.get('CN')).toEqual(['Halvern Example CA']);
 });

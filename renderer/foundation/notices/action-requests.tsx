@@ -1,6 +1,6 @@
 import { type ReactNode, useContext, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { WindowMessage } from '../../../common/window-message';
+import type { WindowMessage } from '../../../common/ipc-message';
 import { AppContext } from '../app-context';
 import { IPCClient } from '../client/ipc-client';
 import { IPCContext, useIPCMessage } from '../ipc-context';

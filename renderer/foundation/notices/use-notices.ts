@@ -48,14 +48,11 @@ export function useNotices(): NoticesState {
       throw new Error(t('notice.error.not-found', { id }));
   };
 
-  const ask = <T>(parameter: object) =>
-    ipcInvoke<T>(IPCMessage.create('Dashboard', { type: 'Notice', ...parameter }));
   const load = async () => {
     // Without notices the panel is of no use, but everything else is: no toast.
-    const { success, data } = await ask<Notice[]>({ event: 'Get' }).catch(() => ({
-      success: false,
-      data: undefined,
-    }));
+    const { success, data } = await ipcInvoke(
+      IPCMessage.create('Dashboard', { type: 'Notice', event: 'Get' }),
+    ).catch(() => ({ success: false, data: undefined }));
     if (success && data) show(data);
   };
   const loadFirst = useEffectEvent(load);
@@ -75,10 +72,13 @@ export function useNotices(): NoticesState {
     async setRead(isRead, notice) {
       try {
         if (notice) assertPresent(notice);
-        const { success, error } = await ask({
-          event: 'SetRead',
-          notices: notice && [{ id: notice.id, isRead }],
-        });
+        const { success, error } = await ipcInvoke(
+          IPCMessage.create('Dashboard', {
+            type: 'Notice',
+            event: 'SetRead',
+            notices: notice && [{ id: notice.id, isRead }],
+          }),
+        );
         if (!success) throw new Error(error);
         await load();
       } catch (error) {

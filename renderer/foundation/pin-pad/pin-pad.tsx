@@ -41,7 +41,7 @@ export default function PinPad() {
   useEffect(
     () =>
       receive('recvpin', (text) => {
-        setState(stateAfterRefusal(String(JSON.parse(String(text)).message)));
+        setState(stateAfterRefusal(String(JSON.parse(text).message)));
         setWaiting(false);
       }),
     [],

@@ -18,8 +18,12 @@ export interface HksCert extends Omit<HksCertRecord, 'subjectMap' | 'hkwCert'> {
 type NameFields = 'subject' | 'issuer' | 'subjectMap' | 'issuerMap';
 export type LocalCert = Omit<CertificateRecord, NameFields> & Record<NameFields, NameMap>;
 
-/** For `JSON.parse`: turns the names and user groups of profile replies into maps. */
-export function reviveProfile(key: string, value: unknown): unknown {
+/** Turns the names and user groups into maps, at any depth. */
+export function toCertProfile(record: CertProfileRecord): CertProfile {
+  return JSON.parse(JSON.stringify(record), revive);
+}
+
+function revive(key: string, value: unknown): unknown {
   if (key === 'subject' || key === 'issuer') return typeof value === 'string' ? reviveName(value) : value;
   if (typeof value !== 'object' || value === null) return value;
   if (key === 'subjectMap' || key === 'allowedUserGroups') {

@@ -31,8 +31,14 @@ export function ResetPinModal({ token, onClose, reload }: TokenDialogProps) {
 
   const askSupportedKeyAlgo = useEffectEvent(async (): Promise<string[]> => {
     const { id } = token;
-    const parameter = { type: 'TokenCommand', event: 'GetSupportedKeyAlgo', tokenLabel: id, tokenId: id };
-    const { success, data } = await ipcInvoke<string[]>(IPCMessage.create('Dashboard', parameter));
+    const { success, data } = await ipcInvoke(
+      IPCMessage.create('Dashboard', {
+        type: 'TokenCommand',
+        event: 'GetSupportedKeyAlgo',
+        tokenLabel: id,
+        tokenId: id,
+      }),
+    );
     return (success && data) || [];
   });
   useEffect(() => {
