@@ -1,8 +1,8 @@
-import type { IPCMessage } from '../../../common/ipc-message';
+import type { WindowMessage } from '../../../common/ipc-message';
 
 /** Where notices and actions reach the user. The shell provides it when it starts. */
 export interface NoticeSurface {
-  sendToWindows(message: IPCMessage): Promise<void>;
+  sendToWindows(message: WindowMessage): Promise<void>;
   /** Opens the dashboard if needed and brings it to the front. Fails when no window opens. */
   openDashboard(): Promise<void>;
   /** The tray icon and the badge follow the number of unread notices. */
