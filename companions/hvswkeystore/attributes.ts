@@ -114,12 +114,12 @@ export function isKeyWithSecret(attributes: Attributes): boolean {
   return objectClass === ObjectClass.PRIVATE_KEY || objectClass === ObjectClass.SECRET_KEY;
 }
 
-/** True for an attribute that never leaves the token. */
-export function isWithheld(attributes: Attributes, type: number): boolean {
+/** True for an attribute that never leaves the token. A store without login goes by CKA_EXTRACTABLE alone. */
+export function isWithheld(attributes: Attributes, type: number, loginRequired: boolean): boolean {
   return (
     SECRETS.has(type) &&
     isKeyWithSecret(attributes) &&
-    (isTrue(attributes, CKA.SENSITIVE) || !isTrue(attributes, CKA.EXTRACTABLE))
+    ((loginRequired && isTrue(attributes, CKA.SENSITIVE)) || !isTrue(attributes, CKA.EXTRACTABLE))
   );
 }
 

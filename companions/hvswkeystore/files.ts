@@ -23,22 +23,37 @@ export function syncFolder(path: string): void {
 
 /** The file holds its old content or all of the new one, whatever happens on the way. */
 export function writeWhole(path: string, text: string, { durable = true } = {}): void {
-  const unfinished = `${path}.${randomBytes(6).toString('hex')}${UNFINISHED}`;
-  const file = openSync(unfinished, 'wx', 0o600);
+  writeTogether([[path, text]], { durable });
+}
+
+/**
+ * `writeWhole` for files of one folder that are of little use without each other. They get their names at the very
+ * end, one right after the other: hardly any kill falls in between.
+ */
+export function writeTogether(files: [path: string, text: string][], { durable = true } = {}): void {
+  const written = files.map(([path, text]) => {
+    const unfinished = `${path}.${randomBytes(6).toString('hex')}${UNFINISHED}`;
+    return { path, text, unfinished };
+  });
   try {
-    try {
-      // `writeSync` may stop halfway on a full disk and report no error.
-      writeFileSync(file, text);
-      if (durable) fsyncSync(file);
-    } finally {
-      closeSync(file);
-    }
-    renameSync(unfinished, path);
+    for (const { unfinished, text } of written) writeNew(unfinished, text, durable);
+    for (const { unfinished, path } of written) renameSync(unfinished, path);
   } catch (error) {
-    rmSync(unfinished, { force: true });
+    for (const { unfinished } of written) rmSync(unfinished, { force: true });
     throw error;
   }
-  if (durable) syncFolder(dirname(path));
+  if (durable) syncFolder(dirname(files[0]![0]));
+}
+
+function writeNew(path: string, text: string, durable: boolean): void {
+  const file = openSync(path, 'wx', 0o600);
+  try {
+    // `writeSync` may stop halfway on a full disk and report no error.
+    writeFileSync(file, text);
+    if (durable) fsyncSync(file);
+  } finally {
+    closeSync(file);
+  }
 }
 
 /** The parsed file, or nothing when there is none. */

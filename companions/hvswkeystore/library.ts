@@ -138,6 +138,7 @@ export class KeyStoreLibrary implements Cryptoki {
 
   C_InitToken(slot: Handle, soPin: string | undefined, label: string): string {
     const present = this.#needSlots().getPresent(toNumber(slot));
+    this.#assertHasPins();
     if (this.#sessionsOf(present).length > 0) throw new Refusal(CKR.SESSION_EXISTS);
     const pin = needPin(soPin);
     const { folder } = present.token;
@@ -152,6 +153,7 @@ export class KeyStoreLibrary implements Cryptoki {
   }
 
   C_SetPIN(session: Handle, oldPin: string | undefined, newPin: string | undefined): void {
+    this.#assertHasPins();
     this.#needReadWrite(session).token.changePin(needPin(oldPin), needPin(newPin));
   }
 
@@ -251,9 +253,10 @@ export class KeyStoreLibrary implements Cryptoki {
 
   C_GetAttributeValue(session: Handle, object: Handle, types: number[], partial = false): AttributeAnswer[] {
     const attributes = this.#session(session).token.get(toNumber(object));
+    const { loginRequired } = this.#needSlots().settings;
     return types.map((type) => {
       const value = attributes.get(type);
-      const withheld = isWithheld(attributes, type);
+      const withheld = isWithheld(attributes, type, loginRequired);
       if (value && !withheld) return { type, value: Buffer.from(value) };
       if (partial) return { type, value: undefined };
       throw new Refusal(withheld ? CKR.ATTRIBUTE_SENSITIVE : CKR.ATTRIBUTE_TYPE_INVALID);
@@ -354,14 +357,8 @@ export class KeyStoreLibrary implements Cryptoki {
     privateTemplate: Attribute[],
   ): KeyPairHandles {
     const pair = makeKeyPair(mechanism, parseTemplate(publicTemplate), parseTemplate(privateTemplate));
-    // The private key goes first: without it the public one would be of no use.
-    const privateKey = this.#add(session, pair.privateKey);
-    try {
-      return { publicKey: this.#add(session, pair.publicKey), privateKey };
-    } catch (error) {
-      this.#session(session).token.remove(toNumber(privateKey));
-      throw error;
-    }
+    const [privateKey, publicKey] = this.#addAll(session, [pair.privateKey, pair.publicKey]);
+    return { publicKey: publicKey!, privateKey: privateKey! };
   }
 
   C_UnwrapKey(
@@ -383,6 +380,11 @@ export class KeyStoreLibrary implements Cryptoki {
   #needSlots(): Slots {
     if (!this.#slots) throw new Refusal(CKR.CRYPTOKI_NOT_INITIALIZED);
     return this.#slots;
+  }
+
+  /** A store without login opens itself with a PIN of its own. */
+  #assertHasPins(): void {
+    if (!this.#needSlots().settings.loginRequired) throw new Refusal(CKR.FUNCTION_NOT_SUPPORTED);
   }
 
   #end(): void {
@@ -418,15 +420,21 @@ export class KeyStoreLibrary implements Cryptoki {
     if (isTrue(attributes, CKA.TOKEN)) this.#needReadWrite(session);
   }
 
-  #add(handle: Handle, attributes: Attributes): Handle {
-    this.#assertWritable(handle, attributes);
+  #add(session: Handle, attributes: Attributes): Handle {
+    return this.#addAll(session, [attributes])[0]!;
+  }
+
+  #addAll(handle: Handle, objects: Attributes[]): Handle[] {
     const session = this.#session(handle);
-    const id = attributes.get(CKA.ID)?.toString('hex') ?? '';
-    const asksForPin = this.#needSlots().settings.alwaysAuthenticate.includes(id);
-    if (asksForPin && attributes.has(CKA.ALWAYS_AUTHENTICATE)) {
-      attributes.set(CKA.ALWAYS_AUTHENTICATE, bool(true));
+    for (const attributes of objects) {
+      this.#assertWritable(handle, attributes);
+      const id = attributes.get(CKA.ID)?.toString('hex') ?? '';
+      const asksForPin = this.#needSlots().settings.alwaysAuthenticate.includes(id);
+      if (asksForPin && attributes.has(CKA.ALWAYS_AUTHENTICATE)) {
+        attributes.set(CKA.ALWAYS_AUTHENTICATE, bool(true));
+      }
     }
-    return toHandle(session.token.add(attributes, session));
+    return session.token.add(objects, session).map(toHandle);
   }
 
   /** A key that may be used so. */

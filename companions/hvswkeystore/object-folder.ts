@@ -3,10 +3,10 @@ import { readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { CKA } from '../../platform/cryptoki/constants';
 import { type Attributes, isTrue } from './attributes';
-import { isMissing, syncFolder, UNFINISHED, writeWhole } from './files';
+import { isMissing, syncFolder, UNFINISHED, writeTogether, writeWhole } from './files';
 import { seal, unseal } from './sealing';
 
-const ENDING = '.object.json';
+export const ENDING = '.object.json';
 /** Longer than the step in which today's file systems count time. */
 const TIME_STEP_MS = 100;
 const ABANDONED_AFTER_MS = 60 * 60 * 1000;
@@ -76,17 +76,55 @@ export class ObjectFolder {
     return entry && this.open(name, entry, key);
   }
 
-  /** Gives the new object's name. */
-  add(attributes: Attributes, key: Buffer | undefined): string {
-    // Once is enough to follow all that were there, also when the clock was set back.
-    if (this.newest === 0) this.refresh();
-    this.newest = Math.max(Date.now() * 1000, this.newest + 1);
-    const name = `${this.newest.toString(16).padStart(14, '0')}-${randomBytes(4).toString('hex')}`;
-    this.write(name, attributes, key);
-    return name;
+  /** Gives the names of the new objects, which belong together. */
+  add(objects: readonly Attributes[], key: Buffer | undefined): string[] {
+    const files = objects.map((attributes) => {
+      const name = this.chooseName();
+      return { name, text: this.format(name, attributes, key) };
+    });
+    const names = files.map(({ name }) => name);
+    try {
+      writeTogether(files.map(({ name, text }) => [this.pathOf(name), text]));
+    } catch (error) {
+      for (const name of names) rmSync(this.pathOf(name), { force: true });
+      throw error;
+    } finally {
+      this.forget(names);
+    }
+    return names;
   }
 
   write(name: string, attributes: Attributes, key: Buffer | undefined): void {
+    writeWhole(this.pathOf(name), this.format(name, attributes, key));
+    this.forget([name]);
+  }
+
+  remove(name: string): void {
+    rmSync(this.pathOf(name), { force: true });
+    this.forget([name]);
+    syncFolder(this.path);
+  }
+
+  /** Forgets the private objects that were opened. */
+  lock(): void {
+    for (const entry of this.entries.values()) delete entry.opened;
+  }
+
+  /** File systems that count whole seconds wouldn't show an own change to the next look. */
+  private forget(names: string[]): void {
+    for (const name of names) this.entries.delete(name);
+    this.seen.folderTime = -1n;
+  }
+
+  private chooseName(): string {
+    // Once is enough to follow all that were there, also when the clock was set back.
+    if (this.newest === 0) this.refresh();
+    this.newest = Math.max(Date.now() * 1000, this.newest + 1);
+    return `${this.newest.toString(16).padStart(14, '0')}-${randomBytes(4).toString('hex')}`;
+  }
+
+  /** The text of the object's file. */
+  private format(name: string, attributes: Attributes, key: Buffer | undefined): string {
     const record = toRecord(attributes);
     let file: ObjectFile = { attributes: record, digest: digestOf(record) };
     if (isTrue(attributes, CKA.PRIVATE)) {
@@ -94,17 +132,7 @@ export class ObjectFolder {
       const sealed = seal(key, `${this.serial}/${name}`, Buffer.from(JSON.stringify(record)));
       file = { sealed: sealed.toString('base64') };
     }
-    writeWhole(this.pathOf(name), JSON.stringify(file));
-  }
-
-  remove(name: string): void {
-    rmSync(this.pathOf(name), { force: true });
-    syncFolder(this.path);
-  }
-
-  /** Forgets the private objects that were opened. */
-  lock(): void {
-    for (const entry of this.entries.values()) delete entry.opened;
+    return JSON.stringify(file);
   }
 
   private pathOf(name: string): string {

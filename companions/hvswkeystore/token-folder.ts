@@ -3,7 +3,7 @@ import { appendFileSync, lstatSync, mkdirSync, readdirSync, rmSync, statSync, tr
 import { dirname, join } from 'node:path';
 import { CKR } from '../../platform/cryptoki/constants';
 import { isMissing, readJson, syncFolder, writeWhole } from './files';
-import { ObjectFolder } from './object-folder';
+import { ENDING, ObjectFolder } from './object-folder';
 import { assertPinAllowed, completeRules, defaultRules, type PinRules } from './pin-rules';
 import { Refusal } from './refusal';
 import { KEY_SIZE, newStretching, type Stretching, seal, stretch, unseal } from './sealing';
@@ -166,6 +166,26 @@ export class TokenFolder {
     rmSync(this.path, { recursive: true, force: true });
   }
 
+  /**
+   * Removes the old private keys that a process left when it was killed while it initialised the token anew. Only a
+   * finished token has objects, so what another process is just filling stays.
+   */
+  clearLeftovers(): void {
+    try {
+      const folders = readdirSync(this.path, { withFileTypes: true }).filter((entry) => entry.isDirectory());
+      if (folders.length < 2) return;
+      const paths = folders.map(({ name }) => join(this.path, name));
+      const used = paths.filter((path) => readdirSync(path).some((name) => name.endsWith(ENDING)));
+      // Read after the look at the folders: what isn't the content by now never is again.
+      const { content } = this.header;
+      for (const path of used) {
+        if (path !== join(this.path, content)) rmSync(path, { recursive: true, force: true });
+      }
+    } catch {
+      // The token opens without this, and the next one who opens it tries again.
+    }
+  }
+
   openObjects({ content, serial }: TokenHeader): ObjectFolder {
     return new ObjectFolder(join(this.path, content), serial);
   }
@@ -175,22 +195,34 @@ export class TokenFolder {
   }
 
   /** The token's key. A wrong PIN counts, and too many lock the role. */
-  unlock(role: Role, pin: string): Buffer {
-    const { header } = this;
-    const file = this.readPin(header, role);
-    if (!file) throw new Refusal(CKR.USER_PIN_NOT_INITIALIZED);
+  unlock(role: Role, pin: string, header = this.header): Buffer {
+    if (!this.readPin(header, role)) throw new Refusal(CKR.USER_PIN_NOT_INITIALIZED);
     // Counted before the check, so that neither a process that ends in between nor several at once gain attempts.
     if (this.countAttempt(role) > this.readRules().maxtry) throw new Refusal(CKR.PIN_LOCKED);
-    const key = unseal(stretch(pin, file), `${header.serial}/${role}`, Buffer.from(file.wrapped, 'base64'));
-    if (!key) throw new Refusal(CKR.PIN_INCORRECT);
+    const key = this.readKey(role, pin, header);
     this.writePinTimes(header, role, { ...this.readPinTimes(role), lastLogin: new Date().toISOString() });
     return key;
   }
 
-  /** Sets a PIN with the token's key, which the caller has from `unlock`. */
-  setPin(role: Role, pin: string, key: Buffer): void {
+  /** `unlock` for a PIN that nobody types: wrong ones don't count. */
+  readKey(role: Role, pin: string, header: TokenHeader): Buffer {
+    const file = this.readPin(header, role);
+    if (!file) throw new Refusal(CKR.USER_PIN_NOT_INITIALIZED);
+    const key = unseal(stretch(pin, file), `${header.serial}/${role}`, Buffer.from(file.wrapped, 'base64'));
+    if (!key) throw new Refusal(CKR.PIN_INCORRECT);
+    return key;
+  }
+
+  /** Sets a PIN with the token's key, which the caller has from `unlock` with the same header. */
+  setPin(role: Role, pin: string, key: Buffer, header: TokenHeader): void {
     assertPinAllowed(pin, this.readRules());
-    this.writePin(this.header, role, pin, key);
+    const assertSame = () => {
+      // Another process has initialised the token anew, and this key opens nothing there.
+      if (this.readHeader()?.content !== header.content) throw new Refusal(CKR.USER_NOT_LOGGED_IN);
+    };
+    assertSame();
+    this.writePin(header, role, pin, key);
+    assertSame();
   }
 
   /** Wrong PINs since the last right one. */

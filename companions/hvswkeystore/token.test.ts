@@ -1,6 +1,16 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { dirname, join } from 'node:path';
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import { CKC, CKF, CKR, CKU, ObjectClass } from '../../platform/cryptoki/constants';
 import type { Session } from '../../platform/cryptoki/session';
 import type { AttributeTemplate } from '../../platform/cryptoki/template';
@@ -82,6 +92,56 @@ it('removes what a killed process left unfinished, but not what one is writing',
   utimesSync(unfinished('old'), yesterday, yesterday);
   expect(labels(session)).toEqual(['done']);
   expect(['old', 'new'].map((name) => existsSync(unfinished(name)))).toEqual([false, true]);
+});
+
+it('finds its own new objects where the file system counts whole seconds', () => {
+  vi.useFakeTimers({ toFake: ['performance'] });
+  const folder = newFolder();
+  const { session } = makeToken(load(folder));
+  session.create(data('first', { application: 'test' }));
+  const content = dirname(findFile(folder, '.object.json'));
+  const { atime, mtime } = statSync(content);
+  for (const label of ['second', 'third']) {
+    expect(labels(session)).not.toContain(label);
+    vi.advanceTimersByTime(500);
+    labels(session);
+    session.create(data(label, { application: 'test' }));
+    utimesSync(content, atime, mtime);
+    expect(labels(session)).toContain(label);
+  }
+  vi.useRealTimers();
+});
+
+it('removes the old keys that a process killed in a new initialisation left, when the token is opened', () => {
+  const folder = newFolder();
+  const library = load(folder);
+  const { slot, session } = makeToken(library);
+  session.create(data('old', { application: 'test' }));
+  const old = dirname(findFile(folder, '.object.json'));
+  library.C_CloseAllSessions(slot);
+  cpSync(old, join(folder, 'kept'), { recursive: true });
+  library.C_InitToken(slot, SO_PIN, 'New');
+  cpSync(join(folder, 'kept'), old, { recursive: true });
+  // What another process is just filling has PINs, and no objects yet.
+  const filling = join(dirname(old), 'filling');
+  mkdirSync(filling);
+  writeFileSync(join(filling, 'so.json'), '{}');
+  openSession(library, slot);
+  expect([old, filling].map((path) => existsSync(path))).toEqual([false, true]);
+});
+
+it('leaves the PINs alone of a token that another process has initialised anew', () => {
+  const folder = newFolder();
+  const library = load(folder);
+  const { slot, session } = makeToken(library);
+  session.logout();
+  session.login(SO_PIN, CKU.SO);
+  const other = load(folder);
+  const theirs = other.C_GetSlotList(true)[0]!;
+  other.C_InitToken(theirs, SO_PIN, 'Anew');
+  expect(() => session.initPin('stray-5678')).toThrow(refusal(CKR.USER_NOT_LOGGED_IN));
+  expect(library.C_GetTokenInfo(slot).flags & CKF.USER_PIN_INITIALIZED).toBe(0);
+  openSession(other, theirs).login(SO_PIN, CKU.SO);
 });
 
 it('writes nothing private in the clear, and ignores a damaged object', () => {
@@ -344,7 +404,28 @@ it('plays a store without login, whose keys are there at once and next time', ()
   openSession(library, slot).create(data('kept', { application: 'test' }));
   library.C_Finalize();
   const again = load(folder, settings);
-  expect(labels(openSession(again, again.C_GetSlotList(true)[0]!))).toEqual(['kept']);
+  const session = openSession(again, again.C_GetSlotList(true)[0]!);
+  expect(labels(session)).toEqual(['kept']);
+
+  const EC = { paramsEC: Buffer.from('06082a8648ce3d030107', 'hex') };
+  const makeKey = (extractable: boolean) =>
+    session.generateKeyPair('EC_KEY_PAIR_GEN', EC, { sign: true, sensitive: true, extractable }).privateKey;
+  expect(makeKey(true).getAttribute('value')).toHaveLength(32);
+  expect(() => makeKey(false).getAttribute('value')).toThrow(refusal(CKR.ATTRIBUTE_SENSITIVE));
+});
+
+it('keeps the PIN of a store without login out of reach, and opens one that wrong PINs have locked', () => {
+  const folder = newFolder();
+  const settings = { loginRequired: false, slots: [{ description: 'System', manufacturer: 'Maker' }] };
+  const library = load(folder, settings);
+  const slot = library.C_GetSlotList(true)[0]!;
+  const session = openSession(library, slot);
+  session.create(data('kept', { application: 'test' }));
+  expect(() => session.setPin('wrong', 'new-5678')).toThrow(refusal(CKR.FUNCTION_NOT_SUPPORTED));
+  library.C_CloseAllSessions(slot);
+  expect(() => library.C_InitToken(slot, SO_PIN, 'New')).toThrow(refusal(CKR.FUNCTION_NOT_SUPPORTED));
+  writeFileSync(join(dirname(findFile(folder, 'user.json')), 'user.failed'), '.'.repeat(11));
+  expect(labels(openSession(library, slot))).toEqual(['kept']);
 });
 
 it('reads 500 certificates one by one well under a second', () => {

@@ -53,9 +53,10 @@ export class Token {
     const { header } = this.folder;
     if (this.opened?.header.content === header.content) return;
     this.logout();
+    this.folder.clearLeftovers();
     this.opened = { header, objects: this.folder.openObjects(header) };
     if (this.ownPin !== undefined) {
-      this.login = { role: 'user', key: this.folder.unlock('user', this.ownPin) };
+      this.login = { role: 'user', key: this.folder.readKey('user', this.ownPin, header) };
     }
   }
 
@@ -66,7 +67,7 @@ export class Token {
       );
     }
     this.open();
-    this.login = { role, key: this.folder.unlock(role, pin) };
+    this.login = { role, key: this.folder.unlock(role, pin, this.opened!.header) };
   }
 
   /** Private objects of sessions end with the login. */
@@ -87,12 +88,13 @@ export class Token {
 
   setUserPin(pin: string): void {
     if (this.login?.role !== 'so') throw new Refusal(CKR.USER_NOT_LOGGED_IN);
-    this.folder.setPin('user', pin, this.login.key);
+    this.folder.setPin('user', pin, this.login.key, this.opened!.header);
   }
 
   changePin(oldPin: string, newPin: string): void {
     const role = this.login?.role ?? 'user';
-    this.folder.setPin(role, newPin, this.folder.unlock(role, oldPin));
+    const { header } = this.folder;
+    this.folder.setPin(role, newPin, this.folder.unlock(role, oldPin, header), header);
   }
 
   /** The visible objects that match: those of the token in the order of their creation, then those of sessions. */
@@ -118,14 +120,16 @@ export class Token {
     return attributes;
   }
 
-  /** `owner` is the session with which the object ends, unless it is one of the token. */
-  add(attributes: Attributes, owner: object): number {
-    this.assertWritable(attributes);
-    if (isTrue(attributes, CKA.TOKEN)) {
-      return this.handleOf(this.withObjects((objects) => objects.add(attributes, this.key)));
-    }
-    this.sessionObjects.set(++lastHandle, { attributes, owner });
-    return lastHandle;
+  /** Objects that belong together. `owner` is the session with which those end that aren't the token's. */
+  add(added: readonly Attributes[], owner: object): number[] {
+    for (const attributes of added) this.assertWritable(attributes);
+    const stored = added.filter((attributes) => isTrue(attributes, CKA.TOKEN));
+    const names = stored.length > 0 ? this.withObjects((objects) => objects.add(stored, this.key)) : [];
+    return added.map((attributes) => {
+      if (isTrue(attributes, CKA.TOKEN)) return this.handleOf(names.shift()!);
+      this.sessionObjects.set(++lastHandle, { attributes, owner });
+      return lastHandle;
+    });
   }
 
   replace(handle: number, attributes: Attributes): void {
