@@ -6,6 +6,7 @@ import { issuePostQuantum, toDer } from '../../testbed/world/certificates';
 import { CertManager } from '../certops/cert-manager';
 import { Logger } from '../core/logger';
 import { AppContext } from '../shell/app-context';
+import { connectLocalApi } from '../shell/connect-localapi';
 import { connectTokens } from '../shell/connect-tokens';
 import { openssl, writeFile } from '../token/ops/keys.fixture';
 import { TokenManager } from '../token/token-manager';
@@ -39,6 +40,7 @@ beforeAll(async () => {
   Logger.getInstance().setTarget({ level: 'silly', write: (_level, _name, line) => lines.push(line) });
   AppContext.create();
   connectTokens();
+  connectLocalApi();
   typePins();
   configure(keyStore('HVSWKS', '', { type: 'SWToken', removable: false, pin: SECRETS[4] }));
   for (const manager of managers) await manager.start();

@@ -15,6 +15,7 @@ import { startTranslator, t } from '../locales';
 import { TokenManager } from '../token/token-manager';
 import { AppContext } from './app-context';
 import { connectGlck } from './connect-glck';
+import { connectLocalApi } from './connect-localapi';
 import { connectNoticeStore } from './connect-notices';
 import { connectDeviceRegistrations } from './connect-registrations';
 import { connectTokens } from './connect-tokens';
@@ -40,6 +41,7 @@ export async function loadSequence(): Promise<void> {
   connectNoticeStore();
   connectGlck();
   connectTokens();
+  connectLocalApi();
   connectDeviceRegistrations();
   startTranslator(setting.locale);
   log.info(`[Start HKW]init: mode=${process.env.NODE_ENV ?? 'production'}, platform=${process.platform}`);

@@ -1,13 +1,13 @@
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
-import { AppContext } from '../../shell/app-context';
+import { program } from '../program';
 import { ServiceManager } from '../service-manager';
 import type { Handlers } from './command';
 
 const log = Logger.getLogger('APIHandler');
 
 export const programCommands: Handlers<'hello' | 'service' | 'reload'> = {
-  hello: async () => ({ success: true, error: '', version: AppContext.getInstance().version }),
+  hello: async () => ({ success: true, error: '', version: program.version }),
 
   service: async () => ({
     success: true,
@@ -19,9 +19,7 @@ export const programCommands: Handlers<'hello' | 'service' | 'reload'> = {
 
   /** The page that is loaded anew may be the one that asks, so the answer doesn't wait for it. */
   async reload() {
-    AppContext.getInstance()
-      .reloadDashboard()
-      .catch((error) => log.error(`reload():${Misc.getErrMsg(error)}`));
+    program.reloadDashboard().catch((error) => log.error(`reload():${Misc.getErrMsg(error)}`));
     return { success: true, error: '' };
   },
 };
