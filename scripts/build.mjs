@@ -22,7 +22,7 @@ const configurations = [
   'main/vite.config.ts',
   'bridge/vite.config.ts',
   'renderer/vite.config.ts',
-  'companions/hvswkeystore/vite.config.ts',
+  'companions/vite.config.ts',
 ];
 
 await Promise.all(

@@ -19,7 +19,7 @@ const tokens = join(homedir(), '.halvern-keyward', 'tokens');
 const data = { class: ObjectClass.DATA, application: 'test' };
 
 beforeAll(async () => {
-  const configFile = join(import.meta.dirname, 'vite.config.ts');
+  const configFile = join(import.meta.dirname, '../vite.config.ts');
   await build({ configFile, logLevel: 'warn', build: { outDir: libs } });
 });
 

@@ -10,7 +10,7 @@ import {
 import { type MechanismRecord, MechParams } from '../../platform/cryptoki/types';
 import { type Attributes, numberOf, required } from './attributes';
 import { type Hash, hashes } from './hashes';
-import { toPrivateKey, toPublicKey } from './keys';
+import { toPrivateKey, toPublicKey } from './key-objects';
 import { assertMechanism, needParameter } from './mechanisms';
 import { Refusal } from './refusal';
 import { applyPrivateKey, applyPublicKey, decryptOaep, decryptPkcs1, encryptOaep, encryptPkcs1 } from './rsa';

@@ -10,7 +10,7 @@ import {
 import { type MechanismRecord, MechParams } from '../../platform/cryptoki/types';
 import { type Attributes, numberOf, required, ulong } from './attributes';
 import { findCurve, unwrapPoint, wrapPoint } from './curves';
-import { toPrivateKey, toPublicKey } from './keys';
+import { toPrivateKey, toPublicKey } from './key-objects';
 import { assertMechanism, mechanismInfo, needParameter } from './mechanisms';
 import { findParameterSet } from './post-quantum';
 import { fromJsonWebKey } from './private-key-info';

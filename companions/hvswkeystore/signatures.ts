@@ -1,4 +1,6 @@
 import { createHash, createHmac, type KeyObject, sign, timingSafeEqual, verify } from 'node:crypto';
+import { p256, p384, p521 } from '@noble/curves/nist.js';
+import { secp256k1 } from '@noble/curves/secp256k1.js';
 import {
   CKA,
   CKR,
@@ -9,9 +11,9 @@ import {
 } from '../../platform/cryptoki/constants';
 import { type MechanismRecord, MechParams } from '../../platform/cryptoki/types';
 import { type Attributes, numberOf, required } from './attributes';
-import { findCurve, unwrapPoint } from './curves';
+import { type Curve, findCurve, unwrapPoint } from './curves';
 import { type Hash, hashes } from './hashes';
-import { toPrivateKey, toPublicKey } from './keys';
+import { toPrivateKey, toPublicKey } from './key-objects';
 import { assertMechanism, needParameter } from './mechanisms';
 import { findParameterSet, prepareSignature, prepareVerification } from './post-quantum';
 import { Refusal } from './refusal';
@@ -54,6 +56,14 @@ function rsaScheme(mechanism: MechanismRecord): Scheme {
 
 const dsaEncoding = 'ieee-p1363';
 
+/** Sign and check a digest that the caller made, which node:crypto doesn't offer. */
+const digestSigners: Record<Curve['crv'], typeof p256> = {
+  'P-256': p256,
+  'P-384': p384,
+  'P-521': p521,
+  secp256k1,
+};
+
 function prepareEcdsa(number: number, key: Attributes): { sign: Sign; verify: Verify } {
   const hash = hashes.find((each) => each.ecdsa === number);
   if (hash) {
@@ -64,12 +74,13 @@ function prepareEcdsa(number: number, key: Attributes): { sign: Sign; verify: Ve
   }
   if (number !== M.ECDSA) throw new Refusal(CKR.KEY_TYPE_INCONSISTENT);
   const curve = findCurve(required(key, CKA.EC_PARAMS));
+  const digestSigner = digestSigners[curve.crv];
   const options = { prehash: false, lowS: false } as const;
   return {
-    sign: (digest) => Buffer.from(curve.digestSigner.sign(digest, required(key, CKA.VALUE), options)),
+    sign: (digest) => Buffer.from(digestSigner.sign(digest, required(key, CKA.VALUE), options)),
     verify: (digest, signature) =>
       signature.length === 2 * curve.coordinateSize &&
-      curve.digestSigner.verify(signature, digest, unwrapPoint(required(key, CKA.EC_POINT), curve), options),
+      digestSigner.verify(signature, digest, unwrapPoint(required(key, CKA.EC_POINT), curve), options),
   };
 }
 

@@ -3,10 +3,8 @@ import { builtinModules } from 'node:module';
 import { join, resolve } from 'node:path';
 import { build, defineConfig, type InlineConfig } from 'vite';
 
-const UTILITY = 'hvswkeystore-util';
-
 /** One file that runs by itself. */
-function bundle(entry: string, output: object, outDir = '../../libs/mac'): InlineConfig {
+function bundle(entry: string, output: object, outDir = '../libs/mac'): InlineConfig {
   return {
     configFile: false,
     root: import.meta.dirname,
@@ -28,19 +26,23 @@ const library = (entry: string, file: string, outDir?: string) =>
 /**
  * A file without ending is a CommonJS or an ES module, as the nearest package.json says. This form runs as both.
  */
-const utilityOutput = {
-  format: 'iife',
-  entryFileNames: UTILITY,
-  banner: '#!/usr/bin/env node',
-  globals: Object.fromEntries(
-    builtinModules.map((name) => [`node:${name}`, `process.getBuiltinModule('node:${name}')`]),
-  ),
-};
+async function buildProgram(entry: string, name: string, outDir: string): Promise<void> {
+  const output = {
+    format: 'iife',
+    entryFileNames: name,
+    banner: '#!/usr/bin/env node',
+    globals: Object.fromEntries(
+      builtinModules.map((module) => [`node:${module}`, `process.getBuiltinModule('node:${module}')`]),
+    ),
+  };
+  await build(bundle(entry, output, outDir));
+  chmodSync(join(outDir, name), 0o755);
+}
 
 let outDir = '';
 
 export default defineConfig({
-  ...library('index.ts', 'hvswkeystore.cjs'),
+  ...library('hvswkeystore/index.ts', 'hvswkeystore.cjs'),
   plugins: [
     {
       name: 'other-outputs',
@@ -48,9 +50,9 @@ export default defineConfig({
         outDir = resolve(config.root, config.build.outDir);
       },
       async closeBundle() {
-        await build(library('system-store.ts', 'libpvpkcs11.cjs', outDir));
-        await build(bundle('util.ts', utilityOutput, outDir));
-        chmodSync(join(outDir, UTILITY), 0o755);
+        await build(library('hvswkeystore/system-store.ts', 'libpvpkcs11.cjs', outDir));
+        await buildProgram('hvswkeystore/util.ts', 'hvswkeystore-util', outDir);
+        await buildProgram('hvtlsclient/main.ts', 'hvtlsclient', outDir);
       },
     },
   ],

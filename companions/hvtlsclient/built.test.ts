@@ -1,0 +1,177 @@
+import { spawn } from 'node:child_process';
+import { X509Certificate } from 'node:crypto';
+import { once } from 'node:events';
+import { readFileSync, writeFileSync } from 'node:fs';
+import type { ServerOptions } from 'node:https';
+import { type AddressInfo, createServer as createTcpServer, type Socket } from 'node:net';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import type { TLSSocket } from 'node:tls';
+import { build } from 'vite';
+import { afterEach, beforeAll, describe, expect, it } from 'vitest';
+import { startForwardProxy } from '../../testbed/world/forward-proxy';
+import { softwareKeyStore } from '../hvswkeystore/settings';
+import { TokenFolder } from '../hvswkeystore/token-folder';
+import { type KeyFiles, makeCertificate, startServer, storeOnToken } from './fixture';
+
+const PIN = '-7 of "clubs"';
+
+const libs = join(homedir(), 'libs');
+const closing: { close(): void }[] = [];
+let root: KeyFiles;
+let serverKey: KeyFiles;
+
+beforeAll(async () => {
+  const configFile = join(import.meta.dirname, '../vite.config.ts');
+  await build({ configFile, logLevel: 'warn', build: { outDir: libs } });
+  root = makeCertificate('Root');
+  serverKey = makeCertificate('localhost', 'EC', root);
+});
+
+afterEach(() => {
+  for (const each of closing.splice(0)) each.close();
+});
+
+async function run(options: Record<string, string | number | true>, ...more: string[]) {
+  const args = Object.entries(options).flatMap(([name, value]) =>
+    value === true ? [`--${name}`] : [`--${name}`, String(value)],
+  );
+  const child = spawn(join(libs, 'hvtlsclient'), [...args, ...more]);
+  const output = { stdout: '', stderr: '' };
+  child.stdout.on('data', (text) => (output.stdout += text));
+  child.stderr.on('data', (text) => (output.stderr += text));
+  const [code] = await once(child, 'close');
+  return { code, ...output };
+}
+
+const address = { host: 'localhost', ip: '127.0.0.1', path: '/a?b=c', method: 'GET' };
+
+/** A server that says who has called, and how. */
+async function startEcho(options: ServerOptions = {}) {
+  const server = await startServer(
+    serverKey,
+    async (request, response) => {
+      const { method, url, headers } = request;
+      const { fingerprint256 } = (request.socket as TLSSocket).getPeerCertificate();
+      const body = Buffer.concat(await request.toArray()).toString();
+      response
+        .writeHead(201)
+        .end(JSON.stringify({ fingerprint256, method, url, language: headers['x-a'], body }));
+    },
+    options,
+  );
+  closing.push(server);
+  return server.port;
+}
+
+function answerOf({ stdout }: { stdout: string }) {
+  const { status, body } = JSON.parse(stdout) as { status: string; body: string };
+  return { status, body: JSON.parse(Buffer.from(body, 'base64').toString('utf8')) as unknown };
+}
+
+it.each(['RSA', 'EC'] as const)('proves with its %s key who it is, in TLS 1.2 and 1.3', async (type) => {
+  const files = makeCertificate('Device', type, root);
+  // Another token of this label must not lose a try.
+  storeOnToken(files, { label: type, pin: 'another' });
+  const cid = storeOnToken(files, { label: type, pin: PIN });
+  const file = join(homedir(), 'body.json');
+  writeFileSync(file, '{"ä":1}');
+  for (const maxVersion of ['TLSv1.2', 'TLSv1.3'] as const) {
+    const port = await startEcho({ maxVersion });
+    const key = { token: type, cid, pin: PIN, chain: root.cert };
+    const result = await run({ ...address, ...key, port, method: 'PUT', file }, '--header', 'X-A: b: c');
+    expect(result).toMatchObject({ code: 0, stderr: '' });
+    expect(answerOf(result)).toEqual({
+      status: '201',
+      body: {
+        fingerprint256: new X509Certificate(readFileSync(files.cert)).fingerprint256,
+        method: 'PUT',
+        url: '/a?b=c',
+        language: 'b: c',
+        body: '{"ä":1}',
+      },
+    });
+  }
+  const tokens = TokenFolder.list(softwareKeyStore().folder);
+  expect(tokens.map((token) => token.countFailed('user'))).toEqual(tokens.map(() => 0));
+});
+
+it.each([
+  { name: 'that takes everybody', login: undefined, isTls: false, asked: 1 },
+  { name: 'that wants a log-in', login: 'ann:-secret x', isTls: false, asked: 2 },
+  { name: 'that speaks TLS and wants a log-in', login: 'ann:-secret x', isTls: true, asked: 2 },
+])('goes through a proxy $name', async ({ login, isTls, asked }) => {
+  const tls = isTls ? { cert: readFileSync(serverKey.cert), key: readFileSync(serverKey.key) } : undefined;
+  const proxy = await startForwardProxy({ login, tls });
+  closing.push(proxy);
+  const port = await startEcho();
+  const kind = isTls ? 'https' : 'http';
+  const through = { [`${kind}ProxyHost`]: 'localhost', [`${kind}ProxyPort`]: proxy.port };
+  const person = { proxyAuthReq: true, proxyUserName: 'ann', proxyPassword: '-secret x' } as const;
+  const result = await run({ ...address, port, chain: root.cert, ...through, ...person });
+  expect(result).toMatchObject({ code: 0, stderr: '' });
+  expect(proxy.requests).toEqual(Array(asked).fill(`CONNECT localhost:${port}`));
+});
+
+describe('ends with the reason when', () => {
+  let key: { token: string; cid: string; pin: string };
+  beforeAll(() => {
+    const cid = storeOnToken(makeCertificate('Device'), { label: 'Device keys', pin: PIN });
+    key = { token: 'Device keys', cid, pin: PIN };
+  });
+
+  it.each([
+    { name: 'the PIN is wrong', options: { pin: 'wrong' }, reason: 'CKR_PIN_INCORRECT' },
+    { name: 'no token has the key', options: { token: 'Lost' }, reason: 'on a token "Lost"' },
+    {
+      name: 'the port is closed',
+      options: { port: 1 },
+      reason: 'Cannot connect to localhost: connect ECONN',
+    },
+    { name: 'nobody vouches for the server', options: { chain: '' }, reason: 'unable to verify the first' },
+    {
+      name: 'the server has another name',
+      options: { host: 'b.example' },
+      reason: 'b.example. is not in the',
+    },
+  ])('$name', async ({ options, reason }) => {
+    const port = await startEcho();
+    const result = await run({ ...address, ...key, port, chain: root.cert, ...options });
+    expect(result).toEqual({ code: 1, stdout: '', stderr: expect.stringContaining(reason) });
+  });
+
+  it.each([
+    { name: 'says nothing', onConnection: () => {}, reason: 'localhost has not answered within 1 s' },
+    {
+      name: 'hangs up',
+      onConnection: (socket: Socket) => socket.end(),
+      reason: 'Cannot connect to localhost',
+    },
+  ])('the server $name', async ({ onConnection, reason }) => {
+    const server = createTcpServer(onConnection).listen(0, '127.0.0.1');
+    await once(server, 'listening');
+    closing.push(server);
+    const { port } = server.address() as AddressInfo;
+    const result = await run({ ...address, port, timeout: 1 });
+    expect(result).toEqual({ code: 1, stdout: '', stderr: expect.stringContaining(reason) });
+  });
+
+  it('the proxy opens no way', async () => {
+    const proxy = await startForwardProxy({ refuseTunnel: 403 });
+    closing.push(proxy);
+    const result = await run({ ...address, httpProxyHost: 'localhost', httpProxyPort: proxy.port });
+    expect(result.stderr).toContain(`The proxy localhost:${proxy.port} has refused: 403`);
+    expect(result.code).toBe(1);
+  });
+});
+
+it('gives what has come of an answer that breaks off', async () => {
+  const server = await startServer(serverKey, (_, response) => {
+    response.writeHead(200, { 'Content-Length': 100 });
+    response.write('{"a":', () => response.destroy());
+  });
+  closing.push(server);
+  const { code, stdout } = await run({ ...address, port: server.port, chain: root.cert });
+  expect(code).toBe(0);
+  expect(JSON.parse(stdout)).toEqual({ status: '200', body: Buffer.from('{"a":').toString('base64') });
+});
