@@ -1,4 +1,4 @@
-import type { UserType } from '../../common/enums';
+import { UserType } from '../../common/enums';
 import type { PinMessage, Sender } from '../../common/ipc-message';
 import { isRecord } from '../../common/is-record';
 import type { Unchecked } from '../../common/unchecked';
@@ -24,6 +24,10 @@ const HEIGHT = 360;
 const HEIGHT_WITH_INFO = 430;
 
 const LOGGED_IN_ALREADY: unknown[] = [CKR.USER_ALREADY_LOGGED_IN, CKR.USER_ANOTHER_ALREADY_LOGGED_IN];
+
+/** PKCS#11: the user's PIN has been entered wrongly, has one try left, is locked. The administrator's come 4 bits on. */
+const USER_PIN_FLAGS = 0x70000;
+const SO_SHIFT = 4;
 
 const SENDER: Sender = 'PinPad';
 
@@ -66,7 +70,7 @@ export class PINDialog {
     const infoMsg = PINDialog.infoMsg;
     // Since the token was loaded, wrong PINs may have locked it.
     this.token.update();
-    const { label, manufacturerID, flags } = this.token;
+    const { label, manufacturerID } = this.token;
     PINDialog.clearInfoMsg();
     log.debug(`login():${JSON.stringify({ label, manufacturerID, tokenId: this.tokenId, infoMsg })}`);
 
@@ -97,13 +101,31 @@ export class PINDialog {
       tokenId: this.tokenId,
       tokenLabel: label,
       manufacturerID,
-      tokenState: String(flags),
+      tokenState: String(this.pinFlags),
       infoMsg,
     });
     if (!window.isDestroyed) window.focus();
     await closed;
     if (this.failure) throw this.failure;
     return !this.loginSuccess;
+  }
+
+  private refreshFlags(): void {
+    try {
+      this.token.update();
+    } catch (error) {
+      log.debug(`refreshFlags():${error}`);
+    }
+  }
+
+  /**
+   * The token's flags, with the state of the PIN that is asked for where that of the user's stands: the administrator's
+   * PIN may be locked while the user's is not, and the other way round.
+   */
+  private get pinFlags(): number {
+    const { flags } = this.token;
+    const pinFlags = (this.userType === UserType.SO ? flags >> SO_SHIFT : flags) & USER_PIN_FLAGS;
+    return (flags & ~(USER_PIN_FLAGS | (USER_PIN_FLAGS << SO_SHIFT))) | pinFlags;
   }
 
   private async answer(message: unknown, window: DesktopWindow): Promise<void> {
@@ -126,10 +148,13 @@ export class PINDialog {
     } catch (error) {
       if (!LOGGED_IN_ALREADY.includes((error as { code?: unknown } | undefined)?.code)) {
         log.info(`answer():login failed: ${Misc.getErrMsg(error)}`);
-        if (isPinRefusal(error)) window.send('recvpin', failureText(error), token.tokenInfo.flags);
+        this.refreshFlags();
+        if (isPinRefusal(error)) window.send('recvpin', failureText(error), this.pinFlags);
         else {
           this.failure = error;
           window.close();
+          // A token that wants a new PIN first is offered one.
+          sendUpdate();
         }
         return;
       }

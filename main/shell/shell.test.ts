@@ -344,15 +344,17 @@ describe('The running program', () => {
       dashboard.close();
     });
 
-    it('and opens for a locked token as such', async () => {
+    it('and tells after each wrong one how near the token is to being locked', async () => {
       const { token, login, window, type } = await ask();
       expect(window.options.height).toBe(360);
       const state = Number(window.loads[0]!.tokenState);
-      for (let tries = 1; tries <= 20; tries++) {
+      for (let tries = 1; tries <= 10; tries++) {
         type({ pin: 'wrong-5678' });
         await eventually(() => expect(window.sent).toHaveLength(tries));
-        if (String(window.sent.at(-1)!.args[0]).includes('CKR_PIN_LOCKED')) break;
       }
+      // Wrong once, one try left, locked.
+      const flags = window.sent.map(({ args }) => Number(args[1]) & 0x70000);
+      expect(flags).toEqual([...Array(8).fill(0x10000), 0x30000, 0x50000]);
       type({ cancel: true });
       expect(await login).toContain('canceled');
       const again = token.login(UserType.USER, '').catch(() => 'cancelled');
@@ -362,6 +364,19 @@ describe('The running program', () => {
       expect(Number((PINDialog.dialog as RecordingWindow).loads[0]!.tokenState)).not.toBe(state);
       PINDialog.dialog!.close();
       expect(await again).toBe('cancelled');
+    });
+
+    it("of the administrator, whatever became of the user's", async () => {
+      const token = await makeToken();
+      for (let tries = 1; tries <= 10; tries++)
+        await token.login(UserType.USER, 'wrong-5678').catch(() => {});
+      const login = PINDialog.loginPinPad(token.crypto!.session, UserType.SO, token.tokenInfo, token.id);
+      await eventually(() =>
+        expect((PINDialog.dialog as RecordingWindow | undefined)?.loads).toHaveLength(1),
+      );
+      expect(Number((PINDialog.dialog as RecordingWindow).loads[0]!.tokenState) & 0x70000).toBe(0);
+      PINDialog.dialog!.close();
+      expect(await login).toBe(true);
     });
 
     it('and says what no other PIN can mend', async () => {

@@ -24,8 +24,8 @@ const field = () =>
     const { value, disabled } = element as HTMLInputElement;
     return { value, disabled, hasFocus: element === document.activeElement };
   });
-const refuse = (code: string) =>
-  window.push('recvpin', JSON.stringify({ message: `${code} raised by C_Login` }), 0);
+const refuse = (code: string, flags = 0) =>
+  window.push('recvpin', JSON.stringify({ message: `${code} raised by C_Login` }), flags);
 const sent = () => window.requests.map(({ parameter }) => parameter);
 
 describe('the PIN window', () => {
@@ -74,7 +74,7 @@ describe('the PIN window', () => {
   it.each([
     { tokenState: '853517', status: ['Token locked'] },
     { tokenState: 'pinFinalTry', status: ['Next failure will lock the token'] },
-    { tokenState: '65536', status: ['Wrong PIN Entered, please try again with correct PIN'] },
+    { tokenState: '65536', status: [] },
     // Flags of other tokens beside the one that counts: 0x4040D and 0x2040D.
     { tokenState: '263181', status: ['Token locked'] },
     { tokenState: '132109', status: ['Next failure will lock the token'] },
@@ -82,6 +82,24 @@ describe('the PIN window', () => {
   ])('opens for a token in the state $tokenState with $status', async ({ tokenState, status }) => {
     await open({ tokenState });
     await expectStatus(...status);
+  });
+
+  it('warns before the PIN that locks and tells after it, though the token calls both only wrong', async () => {
+    await open({ tokenState: '0' });
+    const tries = [
+      { flags: 0x1040d, status: 'Wrong PIN Entered, please try again with correct PIN' },
+      { flags: 0x3040d, status: 'Next failure will lock the token' },
+      { flags: 0x5040d, status: 'Token locked' },
+    ];
+    for (const { flags, status } of tries) {
+      await page.keyboard.type('4711');
+      await page.keyboard.press('Enter');
+      await soon(() => expect(window.requests).toHaveLength(1));
+      await refuse('CKR_PIN_INCORRECT', flags);
+      await expectStatus(status);
+      window.requests.length = 0;
+    }
+    expect(await field()).toMatchObject({ disabled: true });
   });
 
   it('speaks the language that its address names, and shows what the PIN is for', async () => {

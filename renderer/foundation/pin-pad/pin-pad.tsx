@@ -40,8 +40,8 @@ export default function PinPad() {
   }, [locale]);
   useEffect(
     () =>
-      receive('recvpin', (text) => {
-        setState(stateAfterRefusal(String(JSON.parse(text).message)));
+      receive('recvpin', (text, flags) => {
+        setState(stateAfterRefusal(String(JSON.parse(text).message), flags));
         setWaiting(false);
       }),
     [],

@@ -2,24 +2,25 @@ export type PinState = 'ready' | 'wrong' | 'uninitialized' | 'lastTry' | 'locked
 
 const LOCKED = ['pinLocked', '5244429', '853517', '5768717'];
 const LAST_TRY = ['pinFinalTry', '131072', '722445', '1574413'];
-const WRONG = ['pinWrong', '65536'];
 
 /** Token flags of PKCS#11 about the user's PIN. */
-const CKF_USER_PIN_COUNT_LOW = 0x10000;
 const CKF_USER_PIN_FINAL_TRY = 0x20000;
 const CKF_USER_PIN_LOCKED = 0x40000;
 
-/** `tokenState` is the name of a state or the decimal number of the token's flags. */
+/**
+ * `tokenState` is the name of a state or the decimal number of the token's flags. An earlier wrong PIN is no news in a
+ * window that has just opened.
+ */
 export function stateOfToken(tokenState: string): PinState {
   if (LOCKED.includes(tokenState)) return 'locked';
   if (LAST_TRY.includes(tokenState)) return 'lastTry';
-  if (WRONG.includes(tokenState)) return 'wrong';
   // The lists are sums of whole tokens; others have other flags beside these.
-  const flags = Number(tokenState);
+  return stateOfFlags(Number(tokenState));
+}
+
+function stateOfFlags(flags: number): PinState {
   if (flags & CKF_USER_PIN_LOCKED) return 'locked';
-  if (flags & CKF_USER_PIN_FINAL_TRY) return 'lastTry';
-  if (flags & CKF_USER_PIN_COUNT_LOW) return 'wrong';
-  return 'ready';
+  return flags & CKF_USER_PIN_FINAL_TRY ? 'lastTry' : 'ready';
 }
 
 const refusals: [code: string, state: PinState][] = [
@@ -32,6 +33,9 @@ const refusals: [code: string, state: PinState][] = [
   ['CKR_PIN_LOCKED', 'locked'],
 ];
 
-export function stateAfterRefusal(message: string): PinState {
-  return refusals.find(([code]) => message.includes(code))?.[1] ?? 'ready';
+/** A token answers "wrong PIN" to the last try too. Only its flags tell then what comes next. */
+export function stateAfterRefusal(message: string, flags: number): PinState {
+  const state = refusals.find(([code]) => message.includes(code))?.[1] ?? 'ready';
+  const warning = state === 'wrong' ? stateOfFlags(flags) : 'ready';
+  return warning === 'ready' ? state : warning;
 }
