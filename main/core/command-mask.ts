@@ -1,16 +1,22 @@
+import { SECRET_FRAGMENT } from './secret-names';
+
 /** Keeps PINs and passwords of command lines out of logs and reports. */
 
 const MASK = '***';
 
+const SECRET_OPTION = String.raw`(?<![\w-])--[\w-]*${SECRET_FRAGMENT}[\w-]*`;
+
 // The value may be quoted as a whole or in parts, and a quote that never closes takes the rest with it.
-const SECRET_OPTION =
-  /(--pin +|--proxyPassword +|--so-pin=|--pin=|--bkpswd=)(?:"(?:\\.|[^"])*(?:"|$)|'[^']*(?:'|$)|\\.|[^ "'])*/gs;
+const OPTION_WITH_VALUE = new RegExp(
+  String.raw`(${SECRET_OPTION}(?:=| +))(?:"(?:\\.|[^"])*(?:"|$)|'[^']*(?:'|$)|\\.|[^ "'])*`,
+  'gs',
+);
+const VALUE_FOLLOWS = new RegExp(`^${SECRET_OPTION}$`);
+const VALUE_INSIDE = new RegExp(`^${SECRET_OPTION}=(.*)$`, 's');
 
-const VALUE_FOLLOWS = ['--pin', '--proxyPassword'];
-
-/** The command with the values of the known secret options replaced. */
+/** The command with the values of the secret options replaced. */
 export function maskCommand(command: string): string {
-  return command.replace(SECRET_OPTION, `$1${MASK}`);
+  return command.replace(OPTION_WITH_VALUE, `$1${MASK}`);
 }
 
 /** The text without the given secrets, wherever they stand. */
@@ -20,10 +26,10 @@ export function maskSecrets(text: string, secrets: readonly string[]): string {
   return known.reduce((masked, secret) => masked.replaceAll(secret, MASK), text);
 }
 
-/** The values of the known secret options: a command may repeat them in what it prints. */
+/** The values of the secret options: a command may repeat them in what it prints. */
 export function secretArguments(args: readonly string[]): string[] {
   return args.flatMap((word, at) => {
-    if (VALUE_FOLLOWS.includes(args[at - 1] ?? '')) return word;
-    return /^--(?:so-pin|pin|bkpswd)=(.*)$/s.exec(word)?.[1] ?? [];
+    if (VALUE_FOLLOWS.test(args[at - 1] ?? '')) return word;
+    return VALUE_INSIDE.exec(word)?.[1] ?? [];
   });
 }

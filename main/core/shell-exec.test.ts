@@ -194,6 +194,7 @@ describe('secrets', () => {
     { command: 'tool --pin 1 --pin "2 \\" 3" x', masked: 'tool --pin *** --pin *** x' },
     { command: "tool --pin=a' b 'c --so-pin=1 y", masked: 'tool --pin=*** --so-pin=*** y' },
     { command: 'tool --bkpswd="never closed x', masked: 'tool --bkpswd=***' },
+    { command: 'tool --newPassphrase=p --mapping m', masked: 'tool --newPassphrase=*** --mapping m' },
     { command: 'tool --proxyPassword  p --proxy h', masked: 'tool --proxyPassword *** --proxy h' },
   ])('masks $command', ({ command, masked }) => {
     expect(shellExec.maskCmd(command).replaceAll(/ +/g, ' ')).toBe(masked);
