@@ -1,8 +1,11 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { JobConfig } from '../../common/configuration';
+import { Notice } from '../../common/notice';
 import { ConfigManager } from '../core/config/config-manager';
 import { JobCache } from './job-cache';
 import { JobManager } from './job-manager';
+import './notices/notice-surface.fixture';
+import { NotifyManager } from './notices/notify-manager';
 
 const HOUR_MS = 3_600_000;
 const daily: JobConfig = {
@@ -62,6 +65,21 @@ it('runs a failed check again every retry interval until it succeeds, and keeps 
   expect(job).toHaveBeenCalledTimes(4);
   await vi.advanceTimersByTimeAsync(22 * HOUR_MS);
   expect(job).toHaveBeenCalledTimes(4);
+});
+
+it('goes on retrying a check that kept failing when the program ended, and withdraws its notice', async () => {
+  const job = vi.fn(async () => {}).mockRejectedValueOnce(new Error('offline'));
+  jobs.register(daily.name, job);
+  jobs.updateLastRun(daily.name, new Date().toISOString());
+  const notices = NotifyManager.getInstance();
+  await notices.setNotification(Notice.create({ uniqueId: 'RetryJobAction-EnrollCheck' }));
+  jobs.executeAll();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(job).toHaveBeenCalledTimes(1);
+  expect(await notices.getAll()).toHaveLength(1);
+  await vi.advanceTimersByTimeAsync(300_000);
+  expect(job).toHaveBeenCalledTimes(2);
+  expect(await notices.getAll()).toEqual([]);
 });
 
 it('skips a run while the previous one is going, and schedules a job once', async () => {

@@ -1,7 +1,7 @@
 import { registerActions } from '../automation/actions';
 import { ActionFactory } from '../automation/actions/action-factory';
 import { ActionManager } from '../automation/notices/action-manager';
-import { setNoticeSurface } from '../automation/notices/notice-surface';
+import { connectNoticeSurface } from '../automation/notices/notice-surface';
 import { NotifyManager } from '../automation/notices/notify-manager';
 import { connectNotices } from '../core/notices';
 import { AppContext } from './app-context';
@@ -15,7 +15,7 @@ export function connectNoticeStore(): void {
     removeUnique: (uniqueId) => NotifyManager.getInstance().removeUnique(uniqueId),
   });
   const context = AppContext.getInstance();
-  setNoticeSurface({
+  connectNoticeSurface({
     sendToWindows: IPCClient.send,
     openDashboard: async () => {
       await context.openWaitFocusDashboard();

@@ -9,21 +9,21 @@ export interface RunnableAction extends Action {
 }
 
 /** Stored actions know whose they are; only some kinds ask. */
-export type ActionConstructor = new (userId: string) => RunnableAction;
+export type CreateAction = (userId: string) => RunnableAction;
 
 /** Makes actions by their names. Each kind is registered in ./index. */
 export class ActionFactory {
-  private static readonly kinds = new Map<string, ActionConstructor>();
+  private static readonly kinds = new Map<string, CreateAction>();
 
-  static register(name: ActionType, kind: ActionConstructor): void {
-    ActionFactory.kinds.set(name, kind);
+  static register(name: ActionType, create: CreateAction): void {
+    ActionFactory.kinds.set(name, create);
   }
 
   /** Throws for a name that no kind has: a newer version of the program may have stored it. */
   static create(name: string, userId?: string): RunnableAction {
-    const Kind = ActionFactory.kinds.get(name);
-    if (!Kind) throw new Error(t('action.unknown-action', { name }));
-    return new Kind(userId || 'unknown');
+    const kind = ActionFactory.kinds.get(name);
+    if (!kind) throw new Error(t('action.unknown-action', { name }));
+    return kind(userId || 'unknown');
   }
 
   /** A stored action, with everything as it was stored. */

@@ -14,8 +14,8 @@ export class DLInstructionAction extends Action {
   async execute(): Promise<Result> {
     const { actionParm } = this;
     if (!actionParm['profileId']) return { success: false, error: 'profileId is not set.' };
-    await noticeSurface().openDashboard();
-    await noticeSurface().sendToWindows(
+    await noticeSurface.openDashboard();
+    await noticeSurface.sendToWindows(
       IPCMessage.create('ActionManager', {
         type: 'Action',
         actionType: ActionType.DLInstructionAction,

@@ -8,9 +8,9 @@ import { RetryJobAction } from './retry-job-action';
 
 /** Every kind of action that the program can run. */
 export function registerActions(): void {
-  ActionFactory.register(ActionType.ApplyPINPolicyAction, ApplyPINPolicyAction);
-  ActionFactory.register(ActionType.DLInstructionAction, DLInstructionAction);
-  ActionFactory.register(ActionType.RegisterHVLProviderAction, RegisterHVLProviderAction);
-  ActionFactory.register(ActionType.RegisterHVLTokenAction, RegisterHVLTokenAction);
-  ActionFactory.register(ActionType.RetryJobAction, RetryJobAction);
+  ActionFactory.register(ActionType.ApplyPINPolicyAction, () => new ApplyPINPolicyAction());
+  ActionFactory.register(ActionType.DLInstructionAction, () => new DLInstructionAction());
+  ActionFactory.register(ActionType.RegisterHVLProviderAction, () => new RegisterHVLProviderAction());
+  ActionFactory.register(ActionType.RegisterHVLTokenAction, () => new RegisterHVLTokenAction());
+  ActionFactory.register(ActionType.RetryJobAction, () => new RetryJobAction());
 }

@@ -28,7 +28,7 @@ export class RegisterHVLProviderAction extends Action {
   private async explain(earlier: TokenRegStatus | undefined): Promise<string> {
     if (earlier === TokenRegStatus.OUTDATED_REQ_CLEAN) {
       if ((await readStatus()) === earlier) return t('action.upg-provider.error.unreg-fail');
-      const version = await noticeSurface().getPackagedVersion('hvlprovider');
+      const version = await noticeSurface.getPackagedVersion('hvlprovider');
       // The old provider is gone: from now on the token's page is the place to go.
       NotifyManager.notifyMessage({
         type: NoticeType.Notification,

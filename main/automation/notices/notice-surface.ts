@@ -1,6 +1,6 @@
 import type { WindowMessage } from '../../../common/ipc-message';
 
-/** Where notices and actions reach the user. The shell provides it when it starts. */
+/** Where notices and actions reach the user. */
 export interface NoticeSurface {
   sendToWindows(message: WindowMessage): Promise<void>;
   /** Opens the dashboard if needed and brings it to the front. Fails when no window opens. */
@@ -14,13 +14,9 @@ export interface NoticeSurface {
   getPackagedVersion(component: string): Promise<string>;
 }
 
-let registered: NoticeSurface | undefined;
+export let noticeSurface: NoticeSurface;
 
-export function setNoticeSurface(surface: NoticeSurface): void {
-  registered = surface;
-}
-
-export function noticeSurface(): NoticeSurface {
-  if (!registered) throw new Error('Nothing shows notices yet');
-  return registered;
+/** Called once at start. */
+export function connectNoticeSurface(surface: NoticeSurface): void {
+  noticeSurface = surface;
 }

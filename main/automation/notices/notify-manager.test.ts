@@ -7,7 +7,7 @@ import { RecordingDesktop } from '../../../platform/desktop/recording';
 import { startTranslator } from '../../locales';
 import { ActionFactory } from '../actions/action-factory';
 import { ActionManager } from './action-manager';
-import { setNoticeSurface } from './notice-surface';
+import { surface } from './notice-surface.fixture';
 import { NotifyManager } from './notify-manager';
 
 /** What the running action answers, in the tests that run one. */
@@ -20,19 +20,10 @@ for (const name of [
   ActionType.RunScriptsAction,
   ActionType.DLInstructionAction,
 ]) {
-  ActionFactory.register(name, TestAction);
+  ActionFactory.register(name, () => new TestAction());
 }
 
 const store = NotifyManager.getInstance();
-const surface = {
-  sendToWindows: vi.fn(async () => {}),
-  openDashboard: vi.fn(async () => {}),
-  updateTrayIcon: vi.fn(async () => {}),
-  updateBadge: vi.fn(async () => {}),
-  imageFolder: 'C:\\Users\\a & b#1\\win/',
-  getPackagedVersion: async () => '1.0.0',
-};
-setNoticeSurface(surface);
 let desktop: RecordingDesktop;
 
 beforeEach(async () => {

@@ -162,7 +162,7 @@ export class NotifyManager extends CacheManager<StoredNotice> {
     try {
       const notices = (await this.getAll()).map(translateNotice);
       const message = IPCMessage.create('NotifyManager', { type: 'Notice', event: 'Updated', notices });
-      await noticeSurface().sendToWindows(message);
+      await noticeSurface.sendToWindows(message);
     } catch (error) {
       log.error(`syncRenderer():${Misc.getErrMsg(error)}`);
     }
@@ -198,15 +198,15 @@ export class NotifyManager extends CacheManager<StoredNotice> {
   /** The notification itself was clicked. That runs no action, and the notice stays. */
   async handleOsNotificationClick(id: string): Promise<void> {
     if (!this.isOnScreen(id)) return;
-    await noticeSurface().openDashboard();
+    await noticeSurface.openDashboard();
     this.osNotices.close(id);
   }
 
   /** Keeps the number of unread notices on the tray icon and the badge. */
   readonly periodic = async (): Promise<void> => {
     try {
-      await noticeSurface().updateTrayIcon();
-      await noticeSurface().updateBadge();
+      await noticeSurface.updateTrayIcon();
+      await noticeSurface.updateBadge();
     } catch (error) {
       log.debug(`periodic():${Misc.getErrMsg(error)}`);
     }

@@ -33,7 +33,7 @@ export class OsNotices {
       body: message,
       silent,
       action: notice.type === NoticeType.ActionRequired ? actionTitle : undefined,
-      toastXml: Misc.isWin() ? toastXml(notice, noticeSurface().imageFolder) : undefined,
+      toastXml: Misc.isWin() ? toastXml(notice, noticeSurface.imageFolder) : undefined,
     });
     // On Windows the answers come as addresses of the program's own scheme.
     if (!Misc.isWin()) {

@@ -1,5 +1,6 @@
 import dbus, { type ClientInterface, type MessageBus, type Variant } from 'dbus-next';
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
+import { NOTIFICATIONS, NotificationService } from '../../../testbed/world/notification-service';
 import { WATCHER, Watcher } from '../../../testbed/world/tray-panel';
 import { type Machine, startMachine } from '../fixture/machine';
 import type { DesktopNotification, Menu } from '../types';
@@ -11,46 +12,6 @@ import { StatusNotifierTray } from './tray';
 /** The test plays the desktop: its panel, its notifications and its settings. */
 
 const { Interface } = dbus.interface;
-
-class NotificationService extends Interface {
-  readonly shown: { replaces: number; title: string; body: string; actions: string[] }[] = [];
-
-  GetCapabilities(): string[] {
-    return ['body', 'actions', 'body-markup'];
-  }
-
-  Notify(
-    _name: string,
-    replaces: number,
-    _icon: string,
-    title: string,
-    body: string,
-    actions: string[],
-  ): number {
-    this.shown.push({ replaces, title, body, actions });
-    return replaces || this.shown.length;
-  }
-
-  CloseNotification(id: number): void {
-    this.NotificationClosed(id, 3);
-  }
-
-  ActionInvoked(...signal: [id: number, key: string]) {
-    return signal;
-  }
-
-  NotificationClosed(...signal: [id: number, reason: number]) {
-    return signal;
-  }
-}
-NotificationService.configureMembers({
-  methods: {
-    GetCapabilities: { outSignature: 'as' },
-    Notify: { inSignature: 'susssasa{sv}i', outSignature: 'u' },
-    CloseNotification: { inSignature: 'u' },
-  },
-  signals: { ActionInvoked: { signature: 'us' }, NotificationClosed: { signature: 'uu' } },
-});
 
 class Settings extends Interface {
   Read(): Variant {
@@ -176,8 +137,7 @@ describe('the tray', () => {
 });
 
 describe('a notification', () => {
-  const name = 'org.freedesktop.Notifications';
-  const service = new NotificationService(name);
+  const service = new NotificationService(NOTIFICATIONS);
   const notifications = () => new BusNotifications(bus, 'Test program');
   const watch = (notification: DesktopNotification) => {
     const events: string[] = [];
@@ -193,7 +153,7 @@ describe('a notification', () => {
     notification.show();
     await eventually(() => expect(events).toEqual(['failed']));
     system.export('/org/freedesktop/Notifications', service);
-    await system.requestName(name, 0);
+    await system.requestName(NOTIFICATIONS, 0);
     notification.show();
     await eventually(() => expect(service.shown).toHaveLength(1));
     expect(service.shown[0]).toEqual({

@@ -67,6 +67,16 @@ describe('the notifications', () => {
     expect(await page.$('.app-header .notice-dot-unread')).toBeNull();
   });
 
+  it('are drawn as far as they are scrolled', async () => {
+    notices = Array.from({ length: 70 }, (_, id) => ({ ...notices[0], id: `${id}`, createdAt: noon(id) }));
+    await open();
+    await openPanel();
+    for (const count of [30, 60, 70]) {
+      await soon(async () => expect(await page.$$('.notice')).toHaveLength(count));
+      await page.$eval('.notices-list', (list) => list.scrollTo(0, list.scrollHeight));
+    }
+  });
+
   it('can be marked one by one and all at once', async () => {
     window.answers['Notice SetRead'] = ({
       notices: marked,

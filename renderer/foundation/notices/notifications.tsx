@@ -1,6 +1,6 @@
 import { Switch } from 'antd';
 import dayjs from 'dayjs';
-import { useId, useState } from 'react';
+import { type UIEvent, useId, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Notice } from '../../../common/notice';
 import { HKWSpinner } from '../widgets/hkw-spinner';
@@ -8,19 +8,26 @@ import { GroupNotifications } from './group-notifications';
 import type { NoticesState } from './use-notices';
 
 const ONLY_UNREAD = 'Notifications.onlyUnread';
+/** So many more are drawn whenever the list is scrolled to its end: a thousand at once take half a second. */
+const STEP = 30;
 
 /** The panel with the notices of the main process. */
 export function Notifications({ notices, waitingFor, setRead, run }: Required<NoticesState>) {
   const { t } = useTranslation();
   const id = useId();
   const [onlyUnread, setOnlyUnread] = useState(() => localStorage.getItem(ONLY_UNREAD) === 'true');
+  const [limit, setLimit] = useState(STEP);
+  const drawMore = ({ currentTarget: list }: UIEvent<HTMLElement>) => {
+    const isNearEnd = list.scrollHeight - list.scrollTop < 2 * list.clientHeight;
+    if (isNearEnd && limit < notices.length) setLimit(limit + STEP);
+  };
   const choose = (on: boolean) => {
     setOnlyUnread(on);
     localStorage.setItem(ONLY_UNREAD, String(on));
   };
   const hasUnread = notices.some(({ isRead }) => !isRead);
   const shown = onlyUnread ? notices.filter(({ isRead }) => !isRead) : notices;
-  const groups = groupByDay(shown).filter((group) => group.notices.length > 0);
+  const groups = groupByDay(shown.slice(0, limit)).filter((group) => group.notices.length > 0);
   return (
     <>
       <div className="notices-head">
@@ -28,7 +35,7 @@ export function Notifications({ notices, waitingFor, setRead, run }: Required<No
         <label htmlFor={id}>{t('notice.only-unread')}</label>
         <Switch id={id} size="small" checked={onlyUnread} onChange={choose} />
       </div>
-      <div className="notices-list" inert={waitingFor !== ''}>
+      <div className="notices-list" inert={waitingFor !== ''} onScroll={drawMore}>
         {groups.map((group, index) => (
           <GroupNotifications
             key={group.title}

@@ -1,0 +1,148 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { ActionStatus, ActionType, TokenRegStatus } from '../../../common/enums';
+import type { Action } from '../../../common/notice';
+import type { Result } from '../../../common/result';
+import { Misc } from '../../core/misc';
+import { startTranslator } from '../../locales';
+import { TokenManager } from '../../token/token-manager';
+import { TokenMgmtService } from '../../token/token-mgmt-service';
+import '../notices/notice-surface.fixture';
+import { NotifyManager } from '../notices/notify-manager';
+import { registerActions } from '.';
+import { ActionFactory } from './action-factory';
+import { EnrollCertAction } from './enroll-cert-action';
+import { ReauthenticateAction } from './reauthenticate-action';
+import { UpdateAppAction } from './update-app-action';
+
+const HOUR_MS = 3_600_000;
+const succeeded = { success: true, error: '' };
+const failed = (error: string) => ({ success: false, error });
+
+beforeEach(() => {
+  startTranslator('en');
+  vi.useFakeTimers();
+  vi.spyOn(Misc, 'sleep').mockImplementation((ms) => new Promise((resolve) => setTimeout(resolve, ms)));
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+/** A service in whose window the user is busy for a while. */
+class BusyService {
+  status = ActionStatus.NONE;
+  expired = 0;
+  opened: unknown[] = [];
+  opening: Result = succeeded;
+
+  constructor(
+    private readonly end: ActionStatus,
+    private readonly endsAfterMs: number,
+  ) {}
+
+  async open(parameter: unknown): Promise<Result> {
+    this.opened.push(parameter);
+    if (!this.opening.success || this.endsAfterMs === 0) return this.opening;
+    this.status = ActionStatus.RUNNING;
+    setTimeout(() => {
+      this.status = this.end;
+    }, this.endsAfterMs);
+    return this.opening;
+  }
+  enroll = this.open;
+  reauth = this.open;
+  checkForUpdates = this.open;
+  getActionStatus = () => this.status;
+  sessionTimeout = () => this.expired++;
+  expireSession = () => this.expired++;
+}
+
+const enroll = (service: BusyService) =>
+  Object.assign(new EnrollCertAction('u1', service), { actionParm: { profileId: 'p1' } });
+const signIn = (service: BusyService) =>
+  Object.assign(new ReauthenticateAction('u1', service), { actionParm: { deviceId: 'd1' } });
+const update = (service: BusyService) => new UpdateAppAction(service);
+const { SUCCESS, FAIL, CANCELLED, NONE } = ActionStatus;
+
+describe('An action that leaves the work to the user', () => {
+  it.each([
+    { make: enroll, end: SUCCESS, afterMs: 60_000, result: succeeded },
+    { make: enroll, end: FAIL, afterMs: 60_000, result: failed('Enrollment failed') },
+    { make: enroll, end: CANCELLED, afterMs: 60_000, result: failed('Enrollment cancelled') },
+    { make: enroll, end: NONE, afterMs: 0, result: failed('Unknown ActionStatus') },
+    {
+      make: enroll,
+      end: SUCCESS,
+      afterMs: 2 * HOUR_MS,
+      result: failed('Enrollment action timeout'),
+      expired: 1,
+    },
+    { make: signIn, end: SUCCESS, afterMs: 60_000, result: succeeded },
+    { make: signIn, end: FAIL, afterMs: 60_000, result: failed('Re-authentication failed') },
+    { make: signIn, end: NONE, afterMs: 60_000, result: succeeded },
+    { make: signIn, end: SUCCESS, afterMs: HOUR_MS, result: failed('Login session expired'), expired: 1 },
+    { make: update, end: SUCCESS, afterMs: 5 * HOUR_MS, result: succeeded },
+    { make: update, end: CANCELLED, afterMs: 1_000, result: failed('Halvern Keyward update cancelled') },
+  ])('$make.name $end after $afterMs ms: $result', async ({ make, end, afterMs, result, expired = 0 }) => {
+    const service = new BusyService(end, afterMs);
+    const answer = make(service).execute();
+    await vi.advanceTimersByTimeAsync(6 * HOUR_MS);
+    expect(await answer).toEqual(result);
+    expect(service.expired).toBe(expired);
+  });
+
+  it('does not wait for a window that did not open, or open one for nothing', async () => {
+    const service = new BusyService(SUCCESS, 1_000);
+    service.opening = failed('No window');
+    expect(await enroll(service).execute()).toEqual(failed('No window'));
+    expect(await new EnrollCertAction('u1', service).execute()).toEqual(failed('profileId is not set'));
+    expect(await new ReauthenticateAction('u1', service).execute()).toEqual(failed('deviceId is not set'));
+    expect(service.opened).toEqual([{ operation: 'open', profileId: 'p1' }]);
+  });
+
+  it('is stored without the service behind it, and comes back whole', () => {
+    const service = new BusyService(SUCCESS, 1_000);
+    ActionFactory.register(ActionType.EnrollCertAction, (userId) => new EnrollCertAction(userId, service));
+    expect(ActionFactory.create('EnrollCertAction')).toMatchObject({ userId: 'unknown', isRead: false });
+    const stored: Action = JSON.parse(
+      JSON.stringify(Object.assign(enroll(service), { uniqueId: 'EnrollCertAction-p1', isRead: true })),
+    );
+    expect(JSON.stringify(stored)).not.toContain('endsAfterMs');
+    expect(JSON.parse(JSON.stringify(ActionFactory.fromJSON(stored)))).toEqual(stored);
+  });
+});
+
+describe("The registration of the software key store's provider", () => {
+  const { INSTALLED_LATEST, NOT_INSTALLED, OUTDATED_REQ_CLEAN } = TokenRegStatus;
+
+  it.each([
+    { statuses: [INSTALLED_LATEST], result: succeeded, calls: 0 },
+    { statuses: [NOT_INSTALLED], registered: succeeded, result: succeeded },
+    { statuses: [NOT_INSTALLED], registered: failed('No rights'), result: failed('No rights') },
+    { statuses: [NOT_INSTALLED], registered: failed(' '), result: failed('Failed to register the provider') },
+    {
+      statuses: [OUTDATED_REQ_CLEAN, OUTDATED_REQ_CLEAN],
+      registered: failed(''),
+      result: failed('Failed to unregister the provider'),
+    },
+    {
+      statuses: [OUTDATED_REQ_CLEAN, NOT_INSTALLED],
+      registered: failed(''),
+      result: failed('Failed to register the provider'),
+      told: [{ uniqueId: 'UpdateHVLProviderAction', messageParm: { version: '2.0' } }],
+    },
+  ])('from $statuses, answered $registered: $result', async (row) => {
+    const { statuses, registered = succeeded, result, calls = 1, told = [] } = row;
+    registerActions();
+    const getRegistrationStatus = vi.fn();
+    for (const status of statuses) getRegistrationStatus.mockResolvedValueOnce(status);
+    vi.spyOn(TokenManager.getInstance(), 'getHVLToken').mockReturnValue({ getRegistrationStatus } as never);
+    const register = vi
+      .spyOn(TokenMgmtService.getInstance(), 'registerProvider')
+      .mockResolvedValue(registered);
+    const notifyMessage = vi.spyOn(NotifyManager, 'notifyMessage').mockReturnValue();
+    expect(await ActionFactory.create('RegisterHVLProviderAction').execute()).toEqual(result);
+    expect(register).toHaveBeenCalledTimes(calls);
+    expect(notifyMessage.mock.calls).toMatchObject(told.map((notice) => [notice]));
+  });
+});

@@ -1,0 +1,34 @@
+import { ActionType } from '../../../common/enums';
+import { Action } from '../../../common/notice';
+import type { Result } from '../../../common/result';
+import { type CertificateOperation, finishInWindow } from './user-operation';
+
+export interface EnrollmentService extends CertificateOperation {
+  enroll(parameter: { operation: 'open'; profileId: string }): Promise<Result>;
+}
+
+/** Enrolls for a certificate of the profile `profileId` in `actionParm`. */
+export class EnrollCertAction extends Action {
+  override titleId = 'action.title.enroll-cert';
+  override messageId = 'action.msg.enroll-cert';
+  override actionTitleId = 'action.actionTitle.enroll-cert';
+  override actionName = ActionType.EnrollCertAction;
+  /** Its poster names the profile too. */
+  override uniqueId: string = ActionType.EnrollCertAction;
+  override os = true;
+  /** Private: the action is stored as JSON. */
+  readonly #service: EnrollmentService;
+
+  constructor(userId: string, service: EnrollmentService) {
+    super();
+    this.userId = userId;
+    this.#service = service;
+  }
+
+  async execute(): Promise<Result> {
+    const { profileId } = this.actionParm;
+    if (!profileId) return { success: false, error: 'profileId is not set' };
+    const opened = await this.#service.enroll({ operation: 'open', profileId: String(profileId) });
+    return finishInWindow('enroll', this.#service, opened);
+  }
+}

@@ -1,0 +1,36 @@
+import { ActionType } from '../../../common/enums';
+import { Action } from '../../../common/notice';
+import type { Result } from '../../../common/result';
+import { toResult, type UserOperation, waitForUser } from './user-operation';
+
+const POLL_MS = 1_000;
+
+export interface UpdatingService extends UserOperation {
+  /** A manual check asks the user before it downloads anything. */
+  checkForUpdates(isManual: boolean): Promise<unknown>;
+}
+
+/** Updates the program. Its poster names the new version in the texts' parameters. */
+export class UpdateAppAction extends Action {
+  override titleId = 'action.title.app-upgrade-required';
+  override messageId = 'action.msg.app-upgrade-required';
+  override actionTitleId = 'action.actionTitle.app-upgrade-required';
+  override actionName = ActionType.UpdateAppAction;
+  override uniqueId = ActionType.UpdateAppAction;
+  override os = true;
+  /** Private: the action is stored as JSON. */
+  readonly #service: UpdatingService;
+
+  constructor(service: UpdatingService) {
+    super();
+    this.#service = service;
+  }
+
+  async execute(): Promise<Result> {
+    await this.#service.checkForUpdates(true);
+    const status = await waitForUser(this.#service, Number.POSITIVE_INFINITY, POLL_MS);
+    return status
+      ? toResult(status, 'action.update.error.fail', 'action.update.cancelled')
+      : { success: false, error: 'Update-Failed' };
+  }
+}

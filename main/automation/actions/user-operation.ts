@@ -1,0 +1,61 @@
+import { ActionStatus } from '../../../common/enums';
+import type { Result } from '../../../common/result';
+import { Misc } from '../../core/misc';
+import { t } from '../../locales';
+
+const CERTIFICATE_LIMIT_MS = 3_600_000;
+
+/** A service whose operation is in the user's hands, in a window or the browser. */
+export interface UserOperation {
+  getActionStatus(): ActionStatus;
+}
+
+/** The certificate service, as far as actions open its windows. */
+export interface CertificateOperation extends UserOperation {
+  /** The user has taken too long: the service is free for the next operation. */
+  sessionTimeout(): void;
+}
+
+/** How it ended. Absent when the user takes longer than the limit. */
+export async function waitForUser(
+  service: UserOperation,
+  limitMs = Number.POSITIVE_INFINITY,
+  pollMs = 5_000,
+): Promise<ActionStatus | undefined> {
+  const startMs = Date.now();
+  while (service.getActionStatus() === ActionStatus.RUNNING) {
+    if (Date.now() - startMs > limitMs) return undefined;
+    await Misc.sleep(pollMs);
+  }
+  return service.getActionStatus();
+}
+
+/** Waits for the window that the certificate service has just opened, or failed to open. */
+export async function finishInWindow(
+  operation: 'enroll' | 'renew' | 'recover',
+  service: CertificateOperation,
+  { success, error }: Result,
+): Promise<Result> {
+  if (!success) return { success, error };
+  const status = await waitForUser(service, CERTIFICATE_LIMIT_MS);
+  if (status !== undefined) {
+    return toResult(status, `action.${operation}.error.fail`, `action.${operation}.cancelled`);
+  }
+  service.sessionTimeout();
+  return { success: false, error: t(`action.${operation}.error.action-timeout`) };
+}
+
+/** `fail` and `cancelled` are the keys of texts. */
+export function toResult(status: ActionStatus, fail: string, cancelled: string): Result {
+  switch (status) {
+    case ActionStatus.SUCCESS:
+      return { success: true, error: '' };
+    case ActionStatus.FAIL:
+      return { success: false, error: t(fail) };
+    case ActionStatus.CANCELLED:
+      return { success: false, error: t(cancelled) };
+    case ActionStatus.NONE:
+    case ActionStatus.RUNNING:
+      return { success: false, error: 'Unknown ActionStatus' };
+  }
+}

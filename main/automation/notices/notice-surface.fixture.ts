@@ -1,0 +1,14 @@
+import { vi } from 'vitest';
+import type { IPCMessage } from '../../../common/ipc-message';
+import { connectNoticeSurface } from './notice-surface';
+
+/** Stands for the shell in tests that look at what reaches the user. */
+export const surface = {
+  sendToWindows: vi.fn(async (_message: IPCMessage) => {}),
+  openDashboard: vi.fn(async () => {}),
+  updateTrayIcon: vi.fn(async () => {}),
+  updateBadge: vi.fn(async () => {}),
+  imageFolder: 'C:\\Users\\a & b#1\\win/',
+  getPackagedVersion: async () => '2.0',
+};
+connectNoticeSurface(surface);
