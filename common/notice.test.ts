@@ -3,14 +3,14 @@ import { NoticeType } from './enums';
 import { Action, Notice } from './notice';
 
 it('makes each notice a record of its own with the defaults', () => {
-  const notice = Notice.create({ titleId: 'a', messageId: 'b' });
+  const notice = Notice.create({ titleId: 'action.title.retry-job', messageId: 'action.msg.retry-job' });
   expect(JSON.parse(JSON.stringify(notice))).toEqual({
     id: notice.id,
     type: NoticeType.Notification,
     title: 'UNKNOWN',
-    titleId: 'a',
+    titleId: 'action.title.retry-job',
     message: '',
-    messageId: 'b',
+    messageId: 'action.msg.retry-job',
     os: false,
     silent: false,
     isRead: false,

@@ -1,12 +1,13 @@
 import { type ActionType, NoticeType } from './enums';
+import type { TextKey } from './text-key';
 
 /** Values for the placeholders of a translated text. */
 export type TextParameters = Record<string, unknown>;
 
 export interface NoticeParameters {
-  titleId?: string;
+  titleId?: TextKey;
   titleParm?: TextParameters;
-  messageId?: string;
+  messageId?: TextKey;
   messageParm?: TextParameters;
   type?: NoticeType;
   os?: boolean;
@@ -21,10 +22,10 @@ export class Notice {
   type = NoticeType.Notification;
   /** `title` and `message` are filled from their keys when the notice is shown. */
   title = 'UNKNOWN';
-  titleId = '';
+  titleId: TextKey | '' = '';
   titleParm?: TextParameters;
   message = '';
-  messageId = '';
+  messageId: TextKey | '' = '';
   messageParm?: TextParameters;
   /** Also shown as a notification of the operating system. */
   os = false;
@@ -67,7 +68,7 @@ export class Action extends Notice {
   actionName = 'UNKNOWN';
   actionParm: Record<string, unknown> = {};
   /** The label of the button that runs the action. */
-  actionTitleId?: string;
+  actionTitleId?: TextKey;
   actionTitleParm?: TextParameters;
   actionTitle?: string;
 }

@@ -4,9 +4,9 @@ import { Logger } from './logger';
 
 /** Nobody posts it any more; stored ones of older versions are still shown. */
 export class ApplyPINPolicyAction extends Action {
-  override titleId = 'action.title.pin-policy-applied';
-  override messageId = 'action.msg.pin-policy-applied';
-  override actionTitleId = 'action.actionTitle.pin-policy-applied';
+  override readonly titleId = 'action.title.pin-policy-applied';
+  override readonly messageId = 'action.msg.pin-policy-applied';
+  override readonly actionTitleId = 'action.actionTitle.pin-policy-applied';
   override uniqueId = 'ApplyPINPolicyAction';
   override actionName = 'ApplyPINPolicyAction';
   override os = true;

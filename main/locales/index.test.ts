@@ -1,4 +1,5 @@
 import { beforeEach, expect, it } from 'vitest';
+import type { TextKey } from '../../common/text-key';
 import { currentLanguage, startTranslator, t } from '.';
 
 beforeEach(() => startTranslator('de'));
@@ -8,7 +9,7 @@ it.each([
   { name: 'English for a text that the language lacks', key: 'operations.resume', text: 'resume' },
   { name: 'the key for a text that nobody has', key: 'error.nowhere', text: 'error.nowhere' },
 ])('gives $name', ({ key, text }) => {
-  expect(t(key)).toBe(text);
+  expect(t(key as TextKey)).toBe(text);
 });
 
 it.each([

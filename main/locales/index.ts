@@ -1,4 +1,5 @@
 import i18next, { type i18n, type LoggerModule, type TOptions } from 'i18next';
+import type { TextKey } from '../../common/text-key';
 import { Logger } from '../core/logger';
 
 /** The texts of the main process: dialogs, errors, notices, actions and menus. */
@@ -38,7 +39,7 @@ export function startTranslator(language: string): void {
 }
 
 /** The text of a key in the user's language. Errors raised before the start read in English. */
-export function t(key: string, parameters?: TOptions): string {
+export function t(key: TextKey, parameters?: TOptions): string {
   if (!instance) startTranslator('en');
   return instance!.t(key, parameters ?? {});
 }

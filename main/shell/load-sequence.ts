@@ -56,7 +56,7 @@ export async function loadSequence(): Promise<void> {
 }
 
 /** Ends the program after a box that says why. */
-async function refuse(dialog: string): Promise<never> {
+async function refuse(dialog: 'app-has-already-been-launched' | 'powershell-required'): Promise<never> {
   await desktop().showErrorBox(t(`dialog.error.${dialog}.title`), t(`dialog.error.${dialog}.message`));
   return desktop().exit(1);
 }

@@ -440,7 +440,7 @@ export abstract class BaseToken extends HandleObject {
 
   toJSON(): TokenRecord {
     const { handle, lib, ...tokenInfo } = this.tokenInfo;
-    const record = {
+    const record: Record<keyof TokenRecord, unknown> = {
       id: this.id,
       name: this.name,
       icon: this.icon,

@@ -7,7 +7,7 @@ import { noticeSurface } from '../notices/notice-surface';
 /** Has the dashboard download the instructions of a certificate profile, `profileId` in `actionParm`. */
 export class DLInstructionAction extends Action {
   override title = '';
-  override actionTitleId = 'action.actionTitle.dl-instruction';
+  override readonly actionTitleId = 'action.actionTitle.dl-instruction';
   override actionName = ActionType.DLInstructionAction;
   override os = true;
 

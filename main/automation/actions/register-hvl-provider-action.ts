@@ -9,9 +9,9 @@ import { NotifyManager } from '../notices/notify-manager';
 
 /** Registers the software key store's provider with Windows. */
 export class RegisterHVLProviderAction extends Action {
-  override titleId = 'action.title.hvlprovider-register-required';
-  override messageId = 'action.msg.hvlprovider-register-required';
-  override actionTitleId = 'action.actionTitle.hvlprovider-register-required';
+  override readonly titleId = 'action.title.hvlprovider-register-required';
+  override readonly messageId = 'action.msg.hvlprovider-register-required';
+  override readonly actionTitleId = 'action.actionTitle.hvlprovider-register-required';
   override actionName = ActionType.RegisterHVLProviderAction;
   /** Of what the user is to do about the provider, one notice stands at a time. */
   override uniqueId = ActionType.UpdateHVLProviderAction;

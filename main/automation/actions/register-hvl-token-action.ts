@@ -6,9 +6,9 @@ import { TokenMgmtService } from '../../token/token-mgmt-service';
 
 /** Registers the software key store's token application with macOS. */
 export class RegisterHVLTokenAction extends Action {
-  override titleId = 'action.title.hvltoken-register-required';
-  override messageId = 'action.msg.hvltoken-register-required';
-  override actionTitleId = 'action.actionTitle.hvltoken-register-required';
+  override readonly titleId = 'action.title.hvltoken-register-required';
+  override readonly messageId = 'action.msg.hvltoken-register-required';
+  override readonly actionTitleId = 'action.actionTitle.hvltoken-register-required';
   override actionName = ActionType.RegisterHVLTokenAction;
   /** Of what the user is to do about the application, one notice stands at a time. */
   override uniqueId = ActionType.UpdateHVLTokenAction;

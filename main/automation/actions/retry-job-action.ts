@@ -10,9 +10,9 @@ const log = Logger.getLogger('RetryJobAction');
 
 /** Runs a check that keeps failing at once. `actionParm` names it in `jobName`. */
 export class RetryJobAction extends Action {
-  override titleId = 'action.title.retry-job';
-  override messageId = 'action.msg.retry-job';
-  override actionTitleId = 'action.actionTitle.retry-job';
+  override readonly titleId = 'action.title.retry-job';
+  override readonly messageId = 'action.msg.retry-job';
+  override readonly actionTitleId = 'action.actionTitle.retry-job';
   override actionName = ActionType.RetryJobAction;
   override uniqueId = ActionType.RetryJobAction;
 

@@ -1,9 +1,10 @@
 import { NoticeType } from '../../../common/enums';
 import { Notice } from '../../../common/notice';
+import type { TextKey } from '../../../common/text-key';
 import { t } from '../../locales';
 
 /** In the order in which they are counted up. */
-const WORDS: readonly [type: NoticeType, word: string][] = [
+const WORDS: readonly [type: NoticeType, word: TextKey][] = [
   [NoticeType.Notification, 'notification-type.msg-notification'],
   [NoticeType.ActionRequired, 'notification-type.action-notification'],
   [NoticeType.Error, 'notification-type.error-notification'],

@@ -1,6 +1,8 @@
+import type { TextKeyEnd } from '../../../common/text-key';
+
 export interface NetErrorEntry {
-  /** The end of the translation key. */
-  code: string;
+  /** The end of the text's key. */
+  code: TextKeyEnd<typeof ERR_PREFIX>;
   /** The connection failed, so that a retry may help. */
   isConnErr: boolean;
 }

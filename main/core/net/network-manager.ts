@@ -78,7 +78,7 @@ export class NetworkManager extends Manager {
     const found = this.getNetError(text);
     if (!found) return text;
     const [update, space] = isUpdate ? ['update', ' '] : ['', ''];
-    return t(ERR_PREFIX + found.code, { hostname, protocol, hostPort, update, space });
+    return t(`${ERR_PREFIX}${found.code}`, { hostname, protocol, hostPort, update, space });
   }
 
   isOnline(): boolean {

@@ -76,7 +76,7 @@ function find({ id, spkiHash, tokenId }: Parameter<'certificate'>): {
 } {
   const found = (
     certificates: (Certificate | undefined)[],
-    key: string,
+    key: 'id' | 'spkihash' | 'tokenid',
     parameters: Record<string, unknown>,
   ) => {
     const present = certificates.filter((certificate) => certificate !== undefined);

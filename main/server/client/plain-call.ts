@@ -1,4 +1,5 @@
 import { isRecord } from '../../../common/is-record';
+import type { TextKey } from '../../../common/text-key';
 import { Logger } from '../../core/logger';
 import { type FetchResponse, NetworkManager } from '../../core/net/network-manager';
 import { t } from '../../locales';
@@ -6,7 +7,7 @@ import type { ApiRequest } from './api-request';
 
 const log = Logger.getLogger('ApiCommon');
 
-const STATUS_TEXTS: Record<number, string> = {
+const STATUS_TEXTS: Record<number, TextKey> = {
   401: 'error.hkw-web.unauthorized',
   404: 'error.hkw-web.not-found',
   503: 'error.hkw-web.service-unavailable',

@@ -1,5 +1,6 @@
 import { UserType } from '../../../common/enums';
 import type { Result } from '../../../common/result';
+import type { TextKey } from '../../../common/text-key';
 import { CKR } from '../../../platform/cryptoki/constants';
 import { Pkcs11Error } from '../../../platform/cryptoki/error';
 import { Logger } from '../../core/logger';
@@ -100,7 +101,7 @@ export async function initToken(
   return { success, error };
 }
 
-function checkLength({ tokenInfo }: BaseToken, pin: string, textId: string): string | undefined {
+function checkLength({ tokenInfo }: BaseToken, pin: string, textId: TextKey): string | undefined {
   const isFitting = pin.length >= tokenInfo.minPinLen && pin.length <= tokenInfo.maxPinLen;
   return isFitting ? undefined : `${t(textId)} ${pin.length}`;
 }
