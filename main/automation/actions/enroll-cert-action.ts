@@ -9,9 +9,9 @@ export interface EnrollmentService extends CertificateOperation {
 
 /** Enrolls for a certificate of the profile `profileId` in `actionParm`. */
 export class EnrollCertAction extends Action {
-  override titleId = 'action.title.enroll-cert';
-  override messageId = 'action.msg.enroll-cert';
-  override actionTitleId = 'action.actionTitle.enroll-cert';
+  override readonly titleId = 'action.title.enroll-cert';
+  override readonly messageId = 'action.msg.enroll-cert';
+  override readonly actionTitleId = 'action.actionTitle.enroll-cert';
   override actionName = ActionType.EnrollCertAction;
   /** Its poster names the profile too. */
   override uniqueId: string = ActionType.EnrollCertAction;

@@ -14,9 +14,9 @@ export interface ReauthenticationService extends UserOperation {
 
 /** Signs the user in again, for the device setting `deviceId` in `actionParm`. */
 export class ReauthenticateAction extends Action {
-  override titleId = 'action.title.re-authenticate';
-  override messageId = 'action.msg.re-authenticate';
-  override actionTitleId = 'action.actionTitle.re-authenticate';
+  override readonly titleId = 'action.title.re-authenticate';
+  override readonly messageId = 'action.msg.re-authenticate';
+  override readonly actionTitleId = 'action.actionTitle.re-authenticate';
   override actionName = ActionType.ReauthenticateAction;
   override os = true;
   /** Private: the action is stored as JSON. */

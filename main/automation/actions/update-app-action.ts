@@ -12,9 +12,9 @@ export interface UpdatingService extends UserOperation {
 
 /** Updates the program. Its poster names the new version in the texts' parameters. */
 export class UpdateAppAction extends Action {
-  override titleId = 'action.title.app-upgrade-required';
-  override messageId = 'action.msg.app-upgrade-required';
-  override actionTitleId = 'action.actionTitle.app-upgrade-required';
+  override readonly titleId = 'action.title.app-upgrade-required';
+  override readonly messageId = 'action.msg.app-upgrade-required';
+  override readonly actionTitleId = 'action.actionTitle.app-upgrade-required';
   override actionName = ActionType.UpdateAppAction;
   override uniqueId = ActionType.UpdateAppAction;
   override os = true;

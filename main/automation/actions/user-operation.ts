@@ -1,5 +1,6 @@
 import { ActionStatus } from '../../../common/enums';
 import type { Result } from '../../../common/result';
+import type { TextKey } from '../../../common/text-key';
 import { Misc } from '../../core/misc';
 import { t } from '../../locales';
 
@@ -45,8 +46,7 @@ export async function finishInWindow(
   return { success: false, error: t(`action.${operation}.error.action-timeout`) };
 }
 
-/** `fail` and `cancelled` are the keys of texts. */
-export function toResult(status: ActionStatus, fail: string, cancelled: string): Result {
+export function toResult(status: ActionStatus, fail: TextKey, cancelled: TextKey): Result {
   switch (status) {
     case ActionStatus.SUCCESS:
       return { success: true, error: '' };
