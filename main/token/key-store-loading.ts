@@ -8,7 +8,7 @@ import { Misc } from '../core/misc';
 import type { BaseToken } from './base-token';
 import { DeviceToken } from './kinds/device-token';
 import { ModuleFactory } from './modules/module-factory';
-import { chooseToken, forgetLostSessions, waitForWork } from './replace-token';
+import { chooseToken, forgetLostSessions, hasSession, waitForWork } from './replace-token';
 import { tokenHooks } from './token-hooks';
 import type { TokenRegistry } from './token-registry';
 
@@ -82,6 +82,7 @@ export async function load(registry: TokenRegistry, keyStore: KeyStore): Promise
       tokenHooks.dropCertificates(hash);
       registry.tokens.delete(id);
     }
+    const unlisted = keepUnlisted(registry, keyStore, earlier, tokens);
     for (const token of tokens) {
       if (token instanceof DeviceToken) setDeviceToken(registry, chooseToken(token, registry.deviceToken));
       else setToken(registry, token, earlier);
@@ -89,7 +90,31 @@ export async function load(registry: TokenRegistry, keyStore: KeyStore): Promise
     const current = registry.findTokenByKeyStoreId(keyStore.id);
     for (const token of earlier) if (!current.includes(token)) token.release();
     for (const { hash } of current) await tokenHooks.reloadCertificates(hash);
-    return tokens;
+    return [...tokens, ...unlisted];
+  });
+}
+
+/**
+ * A token that can't be made ready ends the listing. Those behind it that the program holds already, and that still
+ * answer, stay with their logins.
+ */
+function keepUnlisted(
+  registry: TokenRegistry,
+  { id }: KeyStore,
+  earlier: readonly BaseToken[],
+  listed: readonly BaseToken[],
+): BaseToken[] {
+  const isListed = ({ handle }: BaseToken) => listed.some((token) => token.handle.equals(handle));
+  const unlisted = earlier.filter((token) => !isListed(token) && hasSession(token));
+  if (unlisted.length === 0) return [];
+  const slots = registry.modules.get(id)!.lib.C_GetSlotList(true);
+  return unlisted.filter((token) => {
+    const slot = slots.findIndex((handle) => handle.equals(token.handle));
+    if (slot < 0) return false;
+    // Others may have come before it. The stores of Windows count their slots in their own way.
+    if (token.keyStoreType !== 'Platform') Object.assign(token, { slot, id: `${id}-${slot}` });
+    registry.tokens.set(token.id, token);
+    return true;
   });
 }
 

@@ -1,10 +1,12 @@
 import { KeyStoreIds, UserType } from '../../common/enums';
 import type { TokenEvent } from '../../common/token-message';
+import { CKF } from '../../platform/cryptoki/constants';
 import type { KeyStore } from '../core/key-store';
 import { Logger } from '../core/logger';
 import { Misc } from '../core/misc';
 import type { SlotCollection } from '../pkcs11/slot-collection';
 import type { BaseToken } from './base-token';
+import type { HWModule } from './modules/hw-module';
 import { forgetLogin } from './ops/login';
 import { hasSession, isWorking } from './replace-token';
 import { tokenHooks } from './token-hooks';
@@ -78,7 +80,7 @@ async function checkKeyStore(manager: TokenManager, keyStore: KeyStore): Promise
   }
   const slots = module.getSlots(true);
   const held = manager.findTokenByKeyStoreId(id);
-  if (slots.length !== availableSlots || held.length > 0) manager.triedAgain.delete(id);
+  if (slots.length !== availableSlots) manager.triedAgain.delete(id);
   if (slots.length < availableSlots) {
     log.info(`checkRemovableTokens():${id}:Removed slot from ${availableSlots} to ${slots.length}`);
     return removeSlots(manager, keyStore, slots);
@@ -87,18 +89,33 @@ async function checkKeyStore(manager: TokenManager, keyStore: KeyStore): Promise
     log.info(`checkRemovableTokens():${id}:Inserted slot from ${availableSlots} to ${slots.length}`);
     return insertSlots(manager, keyStore, slots);
   }
-  if (slots.length === 0) return [];
-  if (held.length === 0) return tryAgain(manager, keyStore);
   const lost = held.filter((token) => token.status === 'ACTIVE' && !hasSession(token));
-  return lost.length > 0 ? replaceTokens(manager, keyStore, slots, lost) : updateSlots(manager, slots);
+  if (lost.length > 0) return replaceTokens(manager, keyStore, slots, lost);
+  if (!manager.triedAgain.has(id) && isTokenMissing(manager, module, slots)) {
+    return tryAgain(manager, keyStore, held);
+  }
+  return updateSlots(manager, slots);
+}
+
+/** Whether one of the slots has a token that could be used and isn't among those of the program. */
+function isTokenMissing(manager: TokenManager, module: HWModule, slots: SlotCollection): boolean {
+  const held = manager.findTokenByKeyStoreId(module.keyStore.id);
+  if (manager.deviceToken) held.push(manager.deviceToken);
+  return [...slots].some((slot) => {
+    const isInitialized = (tokenOfSlot(slot).tokenInfo.flags & CKF.TOKEN_INITIALIZED) !== 0;
+    return isInitialized && module.isServed(slot) && !held.some(({ handle }) => handle.equals(slot.handle));
+  });
 }
 
 /** A token may be busy when it has just been plugged in, and then its load fails. Once more must do. */
-async function tryAgain(manager: TokenManager, keyStore: KeyStore): Promise<TokenEvent[]> {
-  if (manager.triedAgain.has(keyStore.id)) return [];
+async function tryAgain(
+  manager: TokenManager,
+  keyStore: KeyStore,
+  held: readonly BaseToken[],
+): Promise<TokenEvent[]> {
   manager.triedAgain.add(keyStore.id);
   await manager.load(keyStore);
-  const found = manager.findTokenByKeyStoreId(keyStore.id);
+  const found = manager.findTokenByKeyStoreId(keyStore.id).filter((token) => !held.includes(token));
   return found.map(({ label }) => ({ tokenLabel: label, event: 'inserted' }));
 }
 
@@ -128,7 +145,8 @@ async function updateSlots(manager: TokenManager, slots: SlotCollection): Promis
     for (const slot of slots) {
       const fresh = tokenOfSlot(slot);
       const token = manager.getTokenByHash(fresh.hash);
-      if (!token || !checkUpdateToken(token, fresh)) {
+      // One that waits for its initialisation has a name of the program's own.
+      if (token?.status !== 'ACTIVE' || !checkUpdateToken(token, fresh)) {
         log.debug('updateSlots():No Updates');
         continue;
       }
@@ -216,7 +234,10 @@ export function extendLoginSessions(manager: TokenManager): void {
   }
 }
 
-/** Ends the logins and opens fresh sessions. What fails on one token keeps no other from it. */
+/**
+ * Ends the logins and opens fresh sessions, then looks for tokens and libraries that didn't answer before. What fails on
+ * one token keeps no other from it.
+ */
 export async function refresh(manager: TokenManager): Promise<void> {
   const failures: unknown[] = [];
   for (const token of manager.tokens.values()) {
@@ -238,5 +259,17 @@ export async function refresh(manager: TokenManager): Promise<void> {
       failures.push(error);
     });
   }
+  for (const keyStore of manager.getKeyStores()) {
+    if (!keyStore.enable) continue;
+    await complete(manager, keyStore).catch((error) => log.error(`refresh():${keyStore.id}:${error}`));
+  }
   if (failures.length > 0) throw failures[0];
+}
+
+async function complete(manager: TokenManager, keyStore: KeyStore): Promise<void> {
+  const module = manager.modules.get(keyStore.id);
+  if (!module) await manager.reload(keyStore);
+  else if (!module.isInitialized || isTokenMissing(manager, module, module.getSlots(true))) {
+    await manager.load(keyStore);
+  }
 }

@@ -1,5 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { readdirSync, rmSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { UserType } from '../../common/enums';
 import type { Result } from '../../common/result';
@@ -135,6 +137,15 @@ describe('The software key store', () => {
     await device.logout();
   });
 
+  it('keeps the name of the token that waits for its initialisation, also where tokens come and go', async () => {
+    await start({ ...VAULT, removable: true });
+    expect(await manager.checkRemovableTokens()).toEqual(changes());
+    const { id, tokenInfo } = manager.getHVLToken()!;
+    expect(await manager.initToken(id, SO_PIN, PIN, tokenInfo.label)).toMatchObject(succeeded);
+    expect(await manager.checkRemovableTokens()).toEqual(changes());
+    expect(manager.getHVLToken()).toMatchObject({ label: 'Halvern Vaultline', status: 'ACTIVE' });
+  });
+
   it('never locks a device token that belongs to somebody else', async () => {
     rmSync(TOKEN_DIR, { recursive: true });
     withVault((session) => {
@@ -206,6 +217,30 @@ describe('Removable tokens', () => {
     cards.plug('Card A');
     for (let pass = 0; pass < 4; pass++) await manager.checkRemovableTokens();
     expect(open).toHaveBeenCalledTimes(2);
+    open.mockRestore();
+  });
+
+  it('stay with their login while a new one beside them is busy, which shows as soon as it answers', async () => {
+    const token = manager.getToken('ETOKEN-0');
+    const open = vi.spyOn(Slot.prototype, 'open');
+    const busy = () => {
+      throw new Pkcs11Error(CKR.DEVICE_ERROR, 'C_OpenSession');
+    };
+    open.mockImplementationOnce(busy);
+    cards.plug('Card A', 'Card B');
+    await manager.checkRemovableTokens();
+    expect(ids()).toEqual(['ETOKEN-1']);
+    expect(manager.getToken('ETOKEN-1')).toBe(token);
+    expect(await manager.checkRemovableTokens()).toEqual(changes(event('Card A', 'inserted')));
+    expect(ids().sort()).toEqual(['ETOKEN-0', 'ETOKEN-1']);
+    expect([token.loginUser, manager.getKeyStore('ETOKEN')!.available]).toEqual([UserType.USER, true]);
+
+    // One that is busy for longer comes with a refresh.
+    open.mockImplementationOnce(busy).mockImplementationOnce(busy);
+    cards.plug('Card A', 'Card B', 'Card C');
+    for (let pass = 0; pass < 3; pass++) await manager.checkRemovableTokens();
+    await manager.refresh();
+    expect(ids().sort()).toEqual(['ETOKEN-0', 'ETOKEN-1', 'ETOKEN-2']);
     open.mockRestore();
   });
 
@@ -347,6 +382,14 @@ describe('Key stores', () => {
     await manager.start();
     expect(await manager.verifyPIN(hard.id, WRONG_PIN)).toMatchObject({ success: false });
     expect(await manager.verifyPIN(hard.id, PIN)).toEqual(succeeded);
+  });
+
+  it('come with a refresh when their library is there only after the start', async () => {
+    await start(keyStore('LATE', join(homedir(), 'late.dylib')));
+    expect(ids()).toEqual([]);
+    makeDevice('late', ['Card A']).plug('Card A');
+    await manager.refresh();
+    expect(ids()).toEqual(['LATE-0']);
   });
 
   it('are switched in the settings, and a restart waits for the switch', async () => {

@@ -54,7 +54,8 @@ export class HWModule extends Module {
     return slots;
   }
 
-  protected isServed(_slot: Slot): boolean {
+  /** Whether the tokens of this slot belong to the key store. */
+  isServed(_slot: Slot): boolean {
     return true;
   }
 

@@ -37,7 +37,7 @@ export class OSSWModule extends HWModule {
     return slots;
   }
 
-  protected override isServed({ slotDescription }: Slot): boolean {
+  override isServed({ slotDescription }: Slot): boolean {
     const isServed = !Misc.isWin() || slotDescription === WINDOWS_SLOTS[this.keyStore.id];
     if (!isServed) this.log.info(`load():${this.keyStore.id}:skipping slot ${slotDescription}`);
     return isServed;

@@ -15,7 +15,7 @@ export class YubiKeyModule extends HWModule {
   }
 
   /** The library shows the readers of other makers too. */
-  protected override isServed({ manufacturerID, slotDescription }: Slot): boolean {
+  override isServed({ manufacturerID, slotDescription }: Slot): boolean {
     const isServed = manufacturerID.includes('Yubico');
     if (!isServed) this.log.warn(`load():Not a YubiKey: ${slotDescription}`);
     return isServed;
