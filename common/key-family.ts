@@ -25,6 +25,10 @@ export function getKeyTypeStrFromOid(oid: string): KeyTypeStr {
   return KeyTypeStr.UNKNOWN;
 }
 
+export function isPostQuantum(keyType: string | undefined): boolean {
+  return keyType === KeyTypeStr.ML_DSA || keyType === KeyTypeStr.SLH_DSA;
+}
+
 /** The family behind a key algorithm name as callers of the local API write it. */
 export function convertSDKKeyTypeToKeyTypeStr(name: string): KeyTypeStr {
   switch (name) {
@@ -50,7 +54,8 @@ export function getSignFormatFromKeyType(keyType: KeyTypeStr, isPss = false): st
     case KeyTypeStr.ML_DSA:
     case KeyTypeStr.SLH_DSA:
       return keyType;
-    default:
+    case KeyTypeStr.DSA:
+    case KeyTypeStr.UNKNOWN:
       throw new Error(`Unsupported key type: ${keyType}`);
   }
 }
@@ -58,7 +63,7 @@ export function getSignFormatFromKeyType(keyType: KeyTypeStr, isPss = false): st
 /** Whether a certificate profile asks for a post-quantum key or signature. */
 export function isPQCProfile(profile: ProfileAlgorithms | null | undefined): boolean {
   const keyType = getKeyTypeStrFromOid(profile?.x509?.subjectPublicKeyInfo?.algorithm?.oid ?? '');
-  if (keyType === KeyTypeStr.ML_DSA || keyType === KeyTypeStr.SLH_DSA) return true;
+  if (isPostQuantum(keyType)) return true;
   const signature = (profile?.x509?.signature?.name ?? '').toUpperCase();
   return /(ML|SLH)[-_]DSA/.test(signature);
 }

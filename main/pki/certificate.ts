@@ -2,7 +2,7 @@ import * as asn1js from 'asn1js';
 import * as pkijs from 'pkijs';
 import type { CertificateRecord } from '../../common/certificate';
 import { CertStatus, KeyTypeStr } from '../../common/enums';
-import { getKeyTypeStrFromOid } from '../../common/key-family';
+import { getKeyTypeStrFromOid, isPostQuantum } from '../../common/key-family';
 import { PQCAlgorithms } from '../../common/pqc-algorithms';
 import { Logger } from '../core/logger';
 import { Misc } from '../core/misc';
@@ -267,5 +267,5 @@ function onlyCertificate(pem: string): Certificate {
 /** Post-quantum keys report bytes. */
 function keySizeBits(keyType: KeyTypeStr, key: Key | undefined): number {
   const size = key?.getKeySize() ?? 0;
-  return keyType === KeyTypeStr.ML_DSA || keyType === KeyTypeStr.SLH_DSA ? size * 8 : size;
+  return isPostQuantum(keyType) ? size * 8 : size;
 }

@@ -1,6 +1,7 @@
 import type { CertificateCommands } from '../../../common/commands/certificates';
-import { KeyStoreIds, KeyTypeStr } from '../../../common/enums';
+import { KeyStoreIds } from '../../../common/enums';
 import { isRecord } from '../../../common/is-record';
+import { isPostQuantum } from '../../../common/key-family';
 import type { ImportOptions } from '../../../common/token-results';
 import { CertMgmtService } from '../../certops/cert-mgmt-service';
 import { Misc } from '../../core/misc';
@@ -97,7 +98,6 @@ const isGiven = (member: unknown) => member !== undefined && member !== null;
 function isVisibleTo({ options }: Parameter<'certificate'>): (certificate: Certificate) => boolean {
   const context = isRecord(options) ? options.requestContext : undefined;
   const isForSystem = Misc.isMac() && isRecord(context) && context.requestor === 'system';
-  const postQuantum = [KeyTypeStr.ML_DSA, KeyTypeStr.SLH_DSA];
   return ({ tokenId, keyType }) =>
-    !(isForSystem && tokenId.includes(KeyStoreIds.HVSWKS) && postQuantum.includes(keyType));
+    !(isForSystem && tokenId.includes(KeyStoreIds.HVSWKS) && isPostQuantum(keyType));
 }

@@ -22,7 +22,7 @@ for (const [{ name, oid }, length] of [
 
 type Factory = (spki: ParsedPublicKey) => Key | undefined;
 
-const FACTORIES: Partial<Record<KeyTypeStr, Factory>> = {
+const FACTORIES: Record<KeyTypeStr, Factory | undefined> = {
   [KeyTypeStr.RSA]: ({ keyBytes }) =>
     RSAPublicKey.create(pkijs.RSAPublicKey.fromBER(new Uint8Array(keyBytes)).toJSON() as RSAJsonKey),
   [KeyTypeStr.ECDSA]: ({ namedCurve, keyBytes }) => {
@@ -32,6 +32,8 @@ const FACTORIES: Partial<Record<KeyTypeStr, Factory>> = {
   },
   [KeyTypeStr.ML_DSA]: (spki) => new MLDSAPublicKey(spki),
   [KeyTypeStr.SLH_DSA]: (spki) => new SLHDSAPublicKey(spki),
+  [KeyTypeStr.DSA]: undefined,
+  [KeyTypeStr.UNKNOWN]: undefined,
 };
 
 /** The record of a certificate's key: nothing for a family that has none, an error for a malformed key. */

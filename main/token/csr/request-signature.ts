@@ -1,7 +1,7 @@
 import * as asn1js from 'asn1js';
 import * as pkijs from 'pkijs';
 import { ECCNamedCurves } from '../../../common/algorithm-oids';
-import { KeyTypeStr } from '../../../common/enums';
+import { isPostQuantum } from '../../../common/key-family';
 import type { MechanismType } from '../../../platform/cryptoki/mechanism-record';
 import type { TokenObject } from '../../../platform/cryptoki/token-object';
 import { Logger } from '../../core/logger';
@@ -55,8 +55,7 @@ export function signatureAlgorithm(
   if (typeof mechanism === 'object' && mechanism.params instanceof RsaPssParams) {
     return pkijs.AlgorithmIdentifier.fromBER(toDer(RSAPSS.toASN1(mechanism.params)));
   }
-  const isPostQuantum = keyType === KeyTypeStr.ML_DSA || keyType === KeyTypeStr.SLH_DSA;
-  const algorithmId = isPostQuantum
+  const algorithmId = isPostQuantum(keyType)
     ? pqcAlgorithmOid(keyType, signAlgo, keySize)
     : getSignatureAlgoOidByName(signAlgo);
   return new pkijs.AlgorithmIdentifier({ algorithmId });

@@ -1,13 +1,14 @@
 import { createPrivateKey, X509Certificate } from 'node:crypto';
 import { ml_dsa44, ml_dsa65, ml_dsa87 } from '@noble/post-quantum/ml-dsa.js';
 import { KeyTypeStr } from '../../../common/enums';
+import { isPostQuantum } from '../../../common/key-family';
 import type { Certificate } from '../../pki/certificate';
 import { type Pkcs8Key, parseMLDSAKey, parseSLHDSAKey } from './pkcs8-key';
 
 /** Whether the certificate was issued for the key. Throws for a malformed key. */
 export function isKeyOf(key: Pkcs8Key, { keyType, pem, subjectPublicKeyInfo }: Certificate): boolean {
   if (key.keyType !== keyType) return false;
-  if (keyType === KeyTypeStr.ML_DSA || keyType === KeyTypeStr.SLH_DSA) {
+  if (isPostQuantum(keyType)) {
     const publicKey = keyType === KeyTypeStr.ML_DSA ? mlDsaPublicKey(key) : slhDsaPublicKey(key);
     return Buffer.from(subjectPublicKeyInfo, 'base64').subarray(-publicKey.length).equals(publicKey);
   }

@@ -1,5 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import { KeyTypeStr } from '../../../common/enums';
+import { isPostQuantum } from '../../../common/key-family';
 import type { GenerateOptions } from '../../../common/token-results';
 import { MechanismEnum } from '../../../platform/cryptoki/constants';
 import type { Session } from '../../../platform/cryptoki/session';
@@ -31,13 +32,18 @@ interface KeyKind {
 
 const { RSA_PKCS_KEY_PAIR_GEN, EC_KEY_PAIR_GEN, ML_DSA_KEY_PAIR_GEN, SLH_DSA_KEY_PAIR_GEN } = MechanismEnum;
 
-/** The kinds of keys that the program makes, by `KeyTypeStr`. */
-export const KEY_KINDS: ReadonlyMap<string, KeyKind> = new Map([
-  [KeyTypeStr.RSA, { mechanism: RSA_PKCS_KEY_PAIR_GEN, getTemplates: RSA.getTemplateForKeyGen }],
-  [KeyTypeStr.ECDSA, { mechanism: EC_KEY_PAIR_GEN, getTemplates: ECDSA.getTemplateForKeyGen }],
-  [KeyTypeStr.ML_DSA, { mechanism: ML_DSA_KEY_PAIR_GEN, getTemplates: MLDSA.getTemplateForKeyGen }],
-  [KeyTypeStr.SLH_DSA, { mechanism: SLH_DSA_KEY_PAIR_GEN, getTemplates: SLHDSA.getTemplateForKeyGen }],
-]);
+/** The kinds of keys that the program makes. */
+const KINDS: Record<KeyTypeStr, KeyKind | undefined> = {
+  [KeyTypeStr.RSA]: { mechanism: RSA_PKCS_KEY_PAIR_GEN, getTemplates: RSA.getTemplateForKeyGen },
+  [KeyTypeStr.ECDSA]: { mechanism: EC_KEY_PAIR_GEN, getTemplates: ECDSA.getTemplateForKeyGen },
+  [KeyTypeStr.ML_DSA]: { mechanism: ML_DSA_KEY_PAIR_GEN, getTemplates: MLDSA.getTemplateForKeyGen },
+  [KeyTypeStr.SLH_DSA]: { mechanism: SLH_DSA_KEY_PAIR_GEN, getTemplates: SLHDSA.getTemplateForKeyGen },
+  [KeyTypeStr.DSA]: undefined,
+  [KeyTypeStr.UNKNOWN]: undefined,
+};
+
+/** By the name that a caller gives. */
+export const KEY_KINDS: ReadonlyMap<string, KeyKind | undefined> = new Map(Object.entries(KINDS));
 
 export class KeyGenerator {
   /** A new key pair that stays on the token. */
@@ -101,7 +107,7 @@ function forHardware(
     return { pubTemplate: { ...pubTemplate, id }, prvTemplate: { ...prvTemplate, id } };
   }
   // Post-quantum signature keys can't wrap.
-  if (keyType === KeyTypeStr.ML_DSA || keyType === KeyTypeStr.SLH_DSA) return { pubTemplate, prvTemplate };
+  if (isPostQuantum(keyType)) return { pubTemplate, prvTemplate };
   return { pubTemplate: { ...pubTemplate, wrap: true }, prvTemplate: { ...prvTemplate, unwrap: true } };
 }
 

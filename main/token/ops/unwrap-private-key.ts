@@ -17,11 +17,13 @@ const KEY_BYTES = 32;
 const IV_BYTES = 16;
 
 /** How tokens number the kinds of keys that the program imports. */
-export const KEY_TYPES: Partial<Record<KeyTypeStr, KeyType>> = {
+export const KEY_TYPES: Record<KeyTypeStr, KeyType | undefined> = {
   [KeyTypeStr.RSA]: KeyType.RSA,
   [KeyTypeStr.ECDSA]: KeyType.EC,
   [KeyTypeStr.ML_DSA]: KeyType.ML_DSA,
   [KeyTypeStr.SLH_DSA]: KeyType.SLH_DSA,
+  [KeyTypeStr.DSA]: undefined,
+  [KeyTypeStr.UNKNOWN]: undefined,
 };
 
 /**

@@ -1,4 +1,5 @@
 import { KeyTypeStr } from '../../../common/enums';
+import { isPostQuantum } from '../../../common/key-family';
 import type { TokenMechanism } from '../../../common/token';
 
 /** What a token can do, read from its mechanisms. Every list keeps their order. */
@@ -38,10 +39,6 @@ export interface KeyTypeInfo {
   maxKeySize: number;
 }
 
-export function isPostQuantum(keyType: string | undefined): boolean {
-  return keyType === KeyTypeStr.ML_DSA || keyType === KeyTypeStr.SLH_DSA;
-}
-
 const namesOf = (mechanisms: TokenMechanism[], flag: number) =>
   mechanisms.filter(({ flags }) => (flags & flag) !== 0).map(({ name }) => name);
 
@@ -79,7 +76,8 @@ export function signFamilies(mechanisms: TokenMechanism[], keyType: KeyTypeStr, 
         .filter((name) => forms.includes(name))
         .filter((name) => !isFips || name === keyType || FIPS_PRE_HASHES.includes(name));
     }
-    default:
+    case KeyTypeStr.DSA:
+    case KeyTypeStr.UNKNOWN:
       return [];
   }
 }

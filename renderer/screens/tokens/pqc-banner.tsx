@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useState } from 'react';
+import { isPostQuantum } from '../../../common/key-family';
 import { Misc } from '../../foundation/misc';
 import type { CertDto } from '../../foundation/records/cert-dto';
-import { isPostQuantum } from '../../foundation/records/token-algorithms';
 import { useScreenTools } from '../../foundation/use-screen-tools';
 import { PageLevelBanner } from '../../kit';
 import { isPQCSupportedByOS } from './pqc-support';

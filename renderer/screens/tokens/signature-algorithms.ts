@@ -1,6 +1,6 @@
 import { KeyStoreIds, type KeyTypeStr } from '../../../common/enums';
+import { isPostQuantum } from '../../../common/key-family';
 import { Misc } from '../../foundation/misc';
-import { isPostQuantum } from '../../foundation/records/token-algorithms';
 import type { TokenDto } from '../../foundation/records/token-dto';
 import type { DropdownSelectItem } from '../../foundation/widgets';
 

@@ -1,11 +1,11 @@
 import { Switch } from 'antd';
 import { useState } from 'react';
 import type { CertificateFileFormat } from '../../../../common/certificate';
+import { isPostQuantum } from '../../../../common/key-family';
 import { GLCK, PKCS12 } from '../../../foundation/download';
 import { Misc } from '../../../foundation/misc';
 import { PKIUtils } from '../../../foundation/pki-utils';
 import type { CertDto } from '../../../foundation/records/cert-dto';
-import { isPostQuantum } from '../../../foundation/records/token-algorithms';
 import type { TokenDto } from '../../../foundation/records/token-dto';
 import { traced } from '../../../foundation/traced';
 import { useScreenTools } from '../../../foundation/use-screen-tools';

@@ -1,8 +1,8 @@
 import { useState } from 'react';
 import { KeyTypeStr, YubiKeySlot } from '../../../../common/enums';
+import { isPostQuantum } from '../../../../common/key-family';
 import { Misc } from '../../../foundation/misc';
 import { PKIUtils } from '../../../foundation/pki-utils';
-import { isPostQuantum } from '../../../foundation/records/token-algorithms';
 import { traced } from '../../../foundation/traced';
 import { useScreenTools } from '../../../foundation/use-screen-tools';
 import { DropdownSelect, HKWModal, RadioField, ResultField } from '../../../foundation/widgets';

@@ -1,8 +1,8 @@
 import { useState } from 'react';
 import { KeyTypeStr } from '../../../../common/enums';
+import { isPostQuantum } from '../../../../common/key-family';
 import { Misc } from '../../../foundation/misc';
 import { SignFormat } from '../../../foundation/records/sign-format';
-import { isPostQuantum } from '../../../foundation/records/token-algorithms';
 import { traced } from '../../../foundation/traced';
 import { useScreenTools } from '../../../foundation/use-screen-tools';
 import { DropdownSelect, FileField, HKWModal, MapData, ResultField } from '../../../foundation/widgets';
