@@ -53,7 +53,8 @@ export class IPCClient {
   static async send(message: WindowMessage, targets?: readonly WindowTarget[]): Promise<void> {
     const { dashboard } = AppContext.getInstance();
     if (!dashboard || targets?.includes('dashboard') === false) return;
-    log.debug(`IPC-SEND to dashboard:${toLogText(message)}`);
+    log.debug(`IPC-SEND to dashboard:${message.from}`);
+    if (log.isSillyEnabled()) log.silly(`IPC-SEND to dashboard:${toLogText(message)}`);
     dashboard.send('render', JSON.stringify(message));
   }
 

@@ -1,10 +1,10 @@
 import { vi } from 'vitest';
-import type { IPCMessage } from '../../../common/ipc-message';
+import type { WindowMessage } from '../../../common/ipc-message';
 import { connectNoticeSurface } from './notice-surface';
 
 /** Stands for the shell in tests that look at what reaches the user. */
 export const surface = {
-  sendToWindows: vi.fn(async (_message: IPCMessage) => {}),
+  sendToWindows: vi.fn(async (_message: WindowMessage) => {}),
   openDashboard: vi.fn(async () => {}),
   updateTrayIcon: vi.fn(async () => {}),
   updateBadge: vi.fn(async () => {}),

@@ -85,7 +85,7 @@ describe('The store', () => {
     startTranslator('de');
     await store.syncRenderer();
     const titles = surface.sendToWindows.mock.calls.map(
-      ([message]: unknown[]) => (message as { parameter: { notices: Notice[] } }).parameter.notices[0]!.title,
+      ([{ parameter }]) => 'notices' in parameter && parameter.notices[0]!.title,
     );
     expect(titles[0]).toMatch(/v2 or higher .* "A & B"/);
     expect(titles[1]).toMatch(/„A & B“/);

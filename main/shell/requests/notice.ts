@@ -11,26 +11,22 @@ interface Mark {
 
 const EVENTS: Events<'Notice', [marks: Mark[] | undefined]> = { Get: get, SetRead: setRead };
 
-/** Reads the notices, and marks them as read. */
+/** Reads the notices, and marks them as read: those that the window lists, or all. */
 export class IPCHandleNotice extends IPCCmd {
   async execute(): Promise<IPCReply> {
-    const { parameter } = this.ipcMsg;
-    const marks = parameter?.notices ?? undefined;
-    if (parameter?.type !== 'Notice' || !(marks === undefined || areMarks(marks))) return this.failed();
-    const { event } = parameter;
+    const { type, event, notices } = this.ipcMsg.parameter ?? {};
+    if (type !== 'Notice' || !areMarks(notices)) return this.failed();
     if (event === 'Updated') throw new Error(t('error.ipc.event-type-restricted', { event }));
     const run = this.pick(EVENTS);
-    return run ? this.done(await run(marks, parameter)) : this.failed();
+    return run ? this.done(await run(notices, {})) : this.failed();
   }
 }
 
-function areMarks(notices: unknown): notices is Mark[] {
-  return (
-    Array.isArray(notices) && notices.every((notice) => isRecord(notice) && typeof notice.id === 'string')
-  );
+function areMarks(notices: unknown): notices is Mark[] | undefined {
+  const isMark = (notice: unknown) => isRecord(notice) && typeof notice.id === 'string';
+  return notices === undefined || (Array.isArray(notices) && notices.every(isMark));
 }
 
-/** Without marks, all notices. */
 async function get(marks: Mark[] | undefined): Promise<Notice[]> {
   const store = NotifyManager.getInstance();
   const stored = marks ? await Promise.all(marks.map(({ id }) => store.get(id))) : await store.getAll();
@@ -39,7 +35,10 @@ async function get(marks: Mark[] | undefined): Promise<Notice[]> {
 
 async function setRead(marks: Mark[] | undefined): Promise<void> {
   const store = NotifyManager.getInstance();
-  const unread = async () => (await store.getAll()).filter(({ isRead }) => !isRead).map(({ id }) => ({ id }));
-  const wanted: Mark[] = marks ?? (await unread());
-  await store.setRead(wanted.map(({ id, isRead }) => ({ id, isRead: isRead !== false })));
+  if (marks) {
+    await store.setRead(marks.map(({ id, isRead }) => ({ id, isRead: isRead !== false })));
+  } else {
+    const unread = (await store.getAll()).filter(({ isRead }) => !isRead);
+    await store.setRead(unread.map(({ id }) => ({ id, isRead: true })));
+  }
 }
