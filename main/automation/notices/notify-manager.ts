@@ -185,21 +185,23 @@ export class NotifyManager extends CacheManager<StoredNotice> {
   }
 
   /** The button of a notification was pressed. */
-  async handleOsNotificationAction(id: string): Promise<void> {
-    if (!this.isOnScreen(id)) return;
-    const notice = this.cache.get(id);
-    if (!notice) return;
-    const { success } = await this.execute(id);
-    if (!success) this.osNotices.showAgain(id);
-    else if (!SCRIPT_ACTIONS.includes(notice.actionName ?? '')) this.osNotices.close(id);
-    await this.syncRenderer();
+  handleOsNotificationAction(id: string): Promise<void> {
+    return this.answer(id, async () => {
+      const notice = this.cache.get(id);
+      if (!notice) return;
+      const { success } = await this.execute(id);
+      if (!success) this.osNotices.showAgain(id);
+      else if (!SCRIPT_ACTIONS.includes(notice.actionName ?? '')) this.osNotices.close(id);
+      await this.syncRenderer();
+    });
   }
 
   /** The notification itself was clicked. That runs no action, and the notice stays. */
-  async handleOsNotificationClick(id: string): Promise<void> {
-    if (!this.isOnScreen(id)) return;
-    await noticeSurface.openDashboard();
-    this.osNotices.close(id);
+  handleOsNotificationClick(id: string): Promise<void> {
+    return this.answer(id, async () => {
+      await noticeSurface.openDashboard();
+      this.osNotices.close(id);
+    });
   }
 
   /** Keeps the number of unread notices on the tray icon and the badge. */
@@ -242,10 +244,14 @@ export class NotifyManager extends CacheManager<StoredNotice> {
     }
   }
 
-  private isOnScreen(id: string): boolean {
-    const isShown = this.osNotices.has(id);
-    if (!isShown) log.error(`No notification is shown for the notice ${id}`);
-    return isShown;
+  /** Whoever clicked on a notification waits for no result: only the log hears of a failure. */
+  private async answer(id: string, work: () => Promise<void>): Promise<void> {
+    try {
+      if (this.osNotices.has(id)) await work();
+      else log.error(`answer():No notification is shown for the notice ${id}`);
+    } catch (error) {
+      log.error(`answer():${id}: ${Misc.getErrMsg(error)}`);
+    }
   }
 }
 

@@ -37,8 +37,8 @@ export class OsNotices {
     });
     // On Windows the answers come as addresses of the program's own scheme.
     if (!Misc.isWin()) {
-      notification.on('action', () => this.answer('action', id));
-      notification.on('click', () => this.answer('click', id));
+      notification.on('action', () => this.answers.action(id));
+      notification.on('click', () => this.answers.click(id));
     }
     notification.on('close', () => log.debug(`sendOsNotification():closed ${id}`));
     notification.on('failed', (reason) =>
@@ -59,9 +59,5 @@ export class OsNotices {
 
   closeAll(): void {
     for (const noticeId of [...this.shown.keys()]) this.close(noticeId);
-  }
-
-  private answer(event: keyof Answers, noticeId: string): void {
-    this.answers[event](noticeId).catch((error) => log.error(`${event}():${Misc.getErrMsg(error)}`));
   }
 }
