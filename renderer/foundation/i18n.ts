@@ -38,7 +38,8 @@ export async function startTranslation(): Promise<void> {
   handleLangChange();
 }
 
-/** Texts that the language lacks stay English. */
-export async function switchLanguage(language: string): Promise<void> {
+/** Texts that the language lacks stay English. A setting made by hand can name a region too, such as "de-CH". */
+export async function switchLanguage(tag: string): Promise<void> {
+  const [language] = tag.split('-', 1);
   if (language !== i18n.language) await i18n.changeLanguage(language, handleLangChange);
 }

@@ -157,11 +157,14 @@ describe('messages of the main process', () => {
     expect(await textOf('#tokens')).toBe('My Computer');
   });
 
-  it('switch the language; texts that it lacks stay English', async () => {
-    expect(await textOf('#texts')).toBe('Close, Unlock credentials');
-    await window.tell('Menu', { type: 'I18n', event: 'Update', langCode: 'nl' });
-    await window.expectTexts('#texts', 'Sluiten, Unlock credentials');
-    expect(await window.page.$eval('html', ({ lang }) => lang)).toBe('nl');
+  it.each([
+    { langCode: 'nl', language: 'nl', texts: 'Sluiten, Unlock credentials, 05 mrt 2025' },
+    { langCode: 'de-CH', language: 'de', texts: 'Schließen, Unlock credentials, 05. März 2025' },
+  ])('switch to $langCode, dates too; texts that it lacks stay English', async (row) => {
+    expect(await textOf('#texts')).toBe('Close, Unlock credentials, Mar 05, 2025');
+    await window.tell('Menu', { type: 'I18n', event: 'Update', langCode: row.langCode });
+    await window.expectTexts('#texts', row.texts);
+    expect(await window.page.$eval('html', ({ lang }) => lang)).toBe(row.language);
   });
 
   it('switch the busy overlay', async () => {

@@ -3,10 +3,11 @@ import { createServer, type RequestListener } from 'node:http';
 import { type AddressInfo, createServer as createTcpServer, type Server } from 'node:net';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import type { ProxySettings } from '../../../common/configuration';
 import { defaultSession } from '../../../platform/network';
 import { startForwardProxy } from '../../../testbed/world/forward-proxy';
+import { startTranslator } from '../../locales';
 import { ConfigManager } from '../config/config-manager';
 import { NetConnException } from '../errors';
 import { type FetchRequest, NetworkManager } from './network-manager';
@@ -171,6 +172,15 @@ it.each([
   { text: 'something else', url: 'http://a.example', isUpdate: false, message: /^something else$/ },
 ])('says "$text" of $url in the words of the user', ({ text, url, isUpdate, message }) => {
   expect(network.getNetErrorMsg(text, url, isUpdate)).toMatch(message);
+});
+
+it.each([
+  { isUpdate: false, server: 'zum Server „a.example“' },
+  { isUpdate: true, server: 'zum Update-Server „a.example“' },
+])('names $server in German', ({ isUpdate, server }) => {
+  startTranslator('de');
+  onTestFinished(() => startTranslator('en'));
+  expect(network.getNetErrorMsg('ERR_CONNECTION_REFUSED', 'http://a.example', isUpdate)).toContain(server);
 });
 
 describe('the proxy for the TLS client program', () => {

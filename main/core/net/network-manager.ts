@@ -77,7 +77,7 @@ export class NetworkManager extends Manager {
     log.debug(`getNetErrorMsg():hostname=${hostname}, protocol=${protocol}, hostPort=${hostPort}`);
     const found = this.getNetError(text);
     if (!found) return text;
-    const [update, space] = isUpdate ? ['update', ' '] : ['', ''];
+    const [update, space] = isUpdate ? [t('error.net-error-update'), ' '] : ['', ''];
     return t(`${ERR_PREFIX}${found.code}`, { hostname, protocol, hostPort, update, space });
   }
 
