@@ -20,7 +20,7 @@ const log = Logger.getLogger('TokenFactory');
 
 type TokenClass = new (...args: ConstructorParameters<typeof TokenKind>) => TokenKind;
 
-/** Makes the token object of a slot. `Slot.setTokenFactory` takes `create` at start. */
+/** Makes the token object of a slot. */
 export class TokenFactory {
   /** Logs every failure. Nothing comes back when it came before there was an object. */
   static create(module: Module, slot: Slot, handle: Handle, lib: Cryptoki): BaseToken | undefined {
