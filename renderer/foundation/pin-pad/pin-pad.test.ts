@@ -84,6 +84,15 @@ describe('the PIN window', () => {
     await expectStatus(...status);
   });
 
+  it.each([
+    { state: 'open', tokenState: '0' },
+    { state: 'locked', tokenState: 'pinLocked' },
+  ])('gives up at the Escape key while it is $state', async ({ tokenState }) => {
+    await open({ tokenState });
+    await page.keyboard.press('Escape');
+    await soon(() => expect(sent()).toMatchObject([{ parameter: { type: 'Pin', cancel: true, pin: '' } }]));
+  });
+
   it('warns before the PIN that locks and tells after it, though the token calls both only wrong', async () => {
     await open({ tokenState: '0' });
     const tries = [

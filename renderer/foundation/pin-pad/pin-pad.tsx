@@ -50,6 +50,14 @@ export default function PinPad() {
     if (isReady && !isWaiting) formRef.current?.querySelector('input')?.focus();
   }, [isReady, isWaiting]);
 
+  useEffect(() => {
+    const cancelOnEscape = ({ key, repeat }: KeyboardEvent) => {
+      if (key === 'Escape' && !repeat) send(true, '');
+    };
+    window.addEventListener('keydown', cancelOnEscape);
+    return () => window.removeEventListener('keydown', cancelOnEscape);
+  }, []);
+
   const submit = (event: FormEvent) => {
     event.preventDefault();
     const input = formRef.current!.querySelector('input')!;
