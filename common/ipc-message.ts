@@ -1,24 +1,8 @@
 import type { WindowMessages } from './window-message';
 import type { WindowRequests } from './window-request';
 
-/** What each sender can say. */
-type Parameters = WindowMessages & {
-  [Window in keyof WindowRequests]: WindowRequests[Window]['parameter'];
-} & {
-  PinPad: PinMessage;
-};
-
-/** What the PIN window sends. */
-export interface PinMessage {
-  type: 'Pin';
-  cancel: boolean;
-  pin: string;
-}
-
-export type Sender = keyof Parameters;
-
 /** The envelope of every message between the main process and its windows. */
-export class IPCMessage<From extends Sender = Sender, Parameter = Parameters[From]> {
+export class IPCMessage<From extends Sender = Sender, Parameter = Statements[From]> {
   readonly type = 'ipc';
   readonly event: string;
   readonly created: string;
@@ -33,11 +17,15 @@ export class IPCMessage<From extends Sender = Sender, Parameter = Parameters[Fro
   }
 
   /** `Type` and `Event` pick the one record that is meant of all that the sender can say. */
-  static create<From extends Sender, Type extends Parameters[From]['type'], Event>(
+  static create<
+    From extends Sender,
+    Type extends Statements[From]['type'],
+    Event extends EventOf<Statements[From], Type>,
+  >(
     from: From,
-    parameter: Parameters[From] & { type: Type; event?: Event },
+    parameter: Statements[From] & { type: Type; event?: Event },
     event = 'ipc-notification',
-  ): IPCMessage<From, Parameters[From] & { type: Type; event?: Event }> {
+  ): IPCMessage<From, Statements[From] & { type: Type; event?: Event }> {
     return new IPCMessage(from, parameter, event);
   }
 }
@@ -46,3 +34,21 @@ export class IPCMessage<From extends Sender = Sender, Parameter = Parameters[Fro
 export type WindowMessage = {
   [From in keyof WindowMessages]: IPCMessage<From>;
 }[keyof WindowMessages];
+
+export type Sender = keyof Statements;
+
+/** What each sender can say. */
+type Statements = WindowMessages & {
+  [Window in keyof WindowRequests]: WindowRequests[Window]['parameter'];
+} & {
+  PinPad: PinMessage;
+};
+
+/** What the PIN window answers. */
+export interface PinMessage {
+  type: 'Pin';
+  cancel: boolean;
+  pin: string;
+}
+
+type EventOf<Statement, Type> = Statement extends { type: Type; event: infer Event } ? Event : never;

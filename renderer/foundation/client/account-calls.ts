@@ -19,16 +19,16 @@ export const accountCalls = (commands: CommandRunner) => ({
   signOut: (userId: string) => commands.run('signOut', 'signOut', { userId }),
 
   async getUserInfos() {
-    const { userInfos } = await commands.run('getUserInfos', 'userInfo', undefined);
+    const { userInfos } = await commands.run('getUserInfos', 'userInfo');
     return userInfos.map((record) => UserInfo.cast(record));
   },
 
   /** The registrations of this computer that can be used now. */
   async deviceSetting() {
-    const { deviceSettings, tokenId } = await commands.run('deviceSetting', 'deviceSetting', undefined);
+    const { deviceSettings, tokenId } = await commands.run('deviceSetting', 'deviceSetting');
     return deviceSettings.map((setting) => ({ ...setting, cert: new CertDto({ ...setting.cert, tokenId }) }));
   },
 
   /** The main process doesn't know this command, so it always fails. */
-  clientPolicies: () => commands.run('clientPolicies', 'clientPolicy', undefined),
+  clientPolicies: () => commands.run('clientPolicies', 'clientPolicy'),
 });

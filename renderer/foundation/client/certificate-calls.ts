@@ -5,13 +5,13 @@ import type { CommandRunner } from './command-runner';
 import { IPCException } from './ipc-exception';
 
 export const certificateCalls = (commands: CommandRunner) => {
-  const find = async (where: string, parameter: CommandParameter<'certificate'>) => {
+  const find = async (where: string, parameter?: CommandParameter<'certificate'>) => {
     const { certificates } = await commands.run(where, 'certificate', parameter);
     return certificates.map((record) => new CertDto(record));
   };
 
   return {
-    getCertificates: () => find('getCertificates', undefined),
+    getCertificates: () => find('getCertificates'),
 
     async getCertificateById(id: string) {
       return (await find('getCertificateById', { id }))[0] ?? null;

@@ -9,6 +9,12 @@ import type { IPCInvoke } from '../ipc-context';
 import { Misc } from '../misc';
 import { IPCException } from './ipc-exception';
 
+/** Left out where the command works without one. */
+type Sent<Name extends CommandName> =
+  undefined extends CommandParameter<Name>
+    ? [parameter?: CommandParameter<Name>]
+    : [parameter: CommandParameter<Name>];
+
 /** Has the main process run commands. `where` names the client's method in the log and in exceptions. */
 export class CommandRunner {
   constructor(private readonly invoke: IPCInvoke) {}
@@ -17,9 +23,9 @@ export class CommandRunner {
   async run<Name extends CommandName>(
     where: string,
     command: Name,
-    parameter: CommandParameter<Name>,
+    ...parameter: Sent<Name>
   ): Promise<CommandReply<Name>> {
-    const reply = await this.exchange(where, command, parameter);
+    const reply = await this.exchange(where, command, ...parameter);
     if (reply.success) return reply;
     const { errorCode } = reply as { errorCode?: string };
     throw new IPCException(where, reply.error ?? '', errorCode || undefined);
@@ -29,12 +35,12 @@ export class CommandRunner {
   async exchange<Name extends CommandName>(
     where: string,
     command: Name,
-    parameter: CommandParameter<Name>,
+    ...parameter: Sent<Name>
   ): Promise<CommandReply<Name>> {
     console.debug(`IPCClient.${where}():ENTER`);
     try {
       // Several commands mean something else as soon as there is a parameter, so an absent one stays out.
-      const text = JSON.stringify({ command: COMMAND_PATH + command, parameter });
+      const text = JSON.stringify({ command: COMMAND_PATH + command, parameter: parameter[0] });
       const message = IPCMessage.create('Dashboard', { type: 'Command', command: text }, 'command');
       const reply = await this.invoke(message);
       if (!reply.success || !reply.data) throw new IPCException(where, reply.error ?? '');

@@ -5,16 +5,16 @@ import { IPCException } from './ipc-exception';
 /** The program itself and its surroundings. */
 export const programCalls = (commands: CommandRunner) => ({
   async getClientVersion() {
-    return (await commands.run('getClientVersion', 'hello', undefined)).version || 'unknown';
+    return (await commands.run('getClientVersion', 'hello')).version || 'unknown';
   },
 
   async getServices() {
-    return (await commands.run('getServices', 'service', undefined)).services;
+    return (await commands.run('getServices', 'service')).services;
   },
 
   /** Loads the dashboard's page anew. */
   async reload() {
-    await commands.run('reload', 'reload', undefined);
+    await commands.run('reload', 'reload');
     return true;
   },
 
@@ -26,7 +26,7 @@ export const programCalls = (commands: CommandRunner) => ({
   },
 
   async getDiagnosticsData() {
-    const { diagnosisInfo } = await commands.run('getDiagnosticsData', 'diagnostics/data', undefined);
+    const { diagnosisInfo } = await commands.run('getDiagnosticsData', 'diagnostics/data');
     if (!diagnosisInfo) throw new IPCException('getDiagnosticsData', '');
     return diagnosisInfo;
   },

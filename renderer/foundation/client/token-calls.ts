@@ -7,17 +7,17 @@ import type { CommandRunner } from './command-runner';
 /** Tokens and their keys. */
 export const tokenCalls = (commands: CommandRunner) => ({
   async getTokens() {
-    const { tokens } = await commands.run('getTokens', 'token', undefined);
+    const { tokens } = await commands.run('getTokens', 'token');
     return tokens.map((record) => new TokenDto(record));
   },
 
   async getKeyStores() {
-    return (await commands.run('getKeyStores', 'keystore', undefined)).keystores;
+    return (await commands.run('getKeyStores', 'keystore')).keystores;
   },
 
   /** Looks at the removable tokens again and opens every token anew. */
   async refreshTokens() {
-    await commands.run('refreshTokens', 'refresh', undefined);
+    await commands.run('refreshTokens', 'refresh');
     return true;
   },
 
