@@ -79,3 +79,7 @@ export interface ImportOptions {
 
 /** What happens to the operating-system component of a key store. */
 export type RegistrationOption = 'register' | 'upgrade' | 'unregister' | 'remove_install';
+
+export function isRegistrationOption(value: unknown): value is RegistrationOption {
+  return value === 'register' || value === 'upgrade' || value === 'unregister' || value === 'remove_install';
+}

@@ -224,6 +224,8 @@ it.each([
   ['certificate', { tokenId: 'X-0' }],
   ['sign', undefined],
   ['parseFile', {}],
+  ['importCert', { options: 'text' }],
+  ['registerToken', { option: 'drop' }],
   ['login', { tokenId: 'X-0', userType: UserType.USER, pin: NUMBER }],
   ['logout', { tokenId: 'X-0', userType: 'USER' }],
 ])('fails "%s" with %j', async (command, parameter) => {

@@ -3,12 +3,22 @@ import { KeyStoreIds } from '../../../common/enums';
 import { isRecord } from '../../../common/is-record';
 import { isPostQuantum } from '../../../common/key-family';
 import type { ImportOptions } from '../../../common/token-results';
+import type { Unchecked } from '../../../common/unchecked';
 import { CertMgmtService } from '../../certops/cert-mgmt-service';
 import { Misc } from '../../core/misc';
 import { t } from '../../locales';
 import type { Certificate } from '../../pki/certificate';
 import { parse } from '../../pki/recognise';
-import { type Handlers, invalidRequest, type Parameter, record, text, texts, withRecord } from './command';
+import {
+  type Handlers,
+  invalidRequest,
+  optional,
+  type Parameter,
+  record,
+  text,
+  texts,
+  withRecord,
+} from './command';
 
 const service = () => CertMgmtService.getInstance();
 
@@ -42,7 +52,7 @@ export const certificateCommands: Handlers<keyof CertificateCommands> = {
         text(passwd),
         texts(importCA),
         extractable === true,
-        options as ImportOptions | undefined,
+        optional(options, toImportOptions),
       ),
     noText,
   ),
@@ -70,6 +80,17 @@ export const certificateCommands: Handlers<keyof CertificateCommands> = {
       : { success: false, error: t('error.cert-not-exist') },
   ),
 };
+
+function toImportOptions(member: unknown): ImportOptions {
+  const options: Unchecked<ImportOptions> = record(member);
+  return {
+    installToCaStore: optional(options.installToCaStore, Boolean),
+    overwriteExisting: optional(options.overwriteExisting, Boolean),
+    slot: optional(options.slot, text),
+    strongKeyProtection: optional(options.strongKeyProtection, Boolean),
+    waitOsSync: optional(options.waitOsSync, Boolean),
+  };
+}
 
 function find({ id, spkiHash, tokenId }: Parameter<'certificate'>): {
   certificates: Certificate[];

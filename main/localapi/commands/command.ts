@@ -57,6 +57,11 @@ export function record(parameter: unknown): Record<string, unknown> {
   return parameter;
 }
 
+/** Nothing for an absent member. */
+export function optional<T>(member: unknown, read: (member: unknown) => T): T | undefined {
+  return member === undefined || member === null ? undefined : read(member);
+}
+
 /** Empty when absent. */
 export function text(member: unknown): string {
   const value = member ?? '';

@@ -1,13 +1,19 @@
 import type { TokenCommands } from '../../../common/commands/tokens';
 import { KeyTypeStr, UserType } from '../../../common/enums';
 import { convertSDKKeyTypeToKeyTypeStr } from '../../../common/key-family';
-import type { GenerateOptions, RegistrationOption } from '../../../common/token-results';
+import {
+  type GenerateOptions,
+  isRegistrationOption,
+  type RegistrationOption,
+} from '../../../common/token-results';
+import type { Unchecked } from '../../../common/unchecked';
 import { CertMgmtService } from '../../certops/cert-mgmt-service';
 import { TokenManager } from '../../token/token-manager';
 import { TokenMgmtService } from '../../token/token-mgmt-service';
 import {
   type Handlers,
   invalidRequest,
+  optional,
   type Parameter,
   record,
   requireRecord,
@@ -63,11 +69,9 @@ export const tokenCommands: Handlers<keyof TokenCommands> = {
     tokens().restoreToken(text(tokenId), text(base64), text(sopin), text(pin), text(pswd), Boolean(archive)),
   ),
 
-  registerProvider: withRecord({}, ({ option }) =>
-    tokens().registerProvider(text(option) as RegistrationOption),
-  ),
+  registerProvider: withRecord({}, ({ option }) => tokens().registerProvider(toRegistrationOption(option))),
 
-  registerToken: withRecord({}, ({ option }) => tokens().registerToken(text(option) as RegistrationOption)),
+  registerToken: withRecord({}, ({ option }) => tokens().registerToken(toRegistrationOption(option))),
 
   generate: requireRecord(
     { csr: '' },
@@ -84,7 +88,7 @@ export const tokenCommands: Handlers<keyof TokenCommands> = {
         typeof keySize === 'number' ? keySize : text(keySize),
         text(sigAlgo),
         extractable === true,
-        options as GenerateOptions | undefined,
+        optional(options, toGenerateOptions),
       );
     },
   ),
@@ -104,6 +108,21 @@ export const tokenCommands: Handlers<keyof TokenCommands> = {
 
 const readCryptRequest = ({ certId, paddingType, hashAlgo, datab64 }: Parameter<'encrypt' | 'decrypt'>) =>
   [text(certId), text(paddingType), text(hashAlgo), text(datab64)] as const;
+
+function toRegistrationOption(member: unknown): RegistrationOption {
+  if (!isRegistrationOption(member)) throw new Error(invalidRequest());
+  return member;
+}
+
+function toGenerateOptions(member: unknown): GenerateOptions {
+  const options: Unchecked<GenerateOptions> = record(member);
+  return {
+    keyId: optional(options.keyId, text),
+    strongKeyProtection: optional(options.strongKeyProtection, Boolean),
+    slot: optional(options.slot, text),
+    certRequestInfo: optional(options.certRequestInfo, record),
+  };
+}
 
 /** The user when absent. */
 function toUserType(member: unknown): UserType {

@@ -1,5 +1,5 @@
 import type { Result } from '../../../common/result';
-import type { RegistrationOption } from '../../../common/token-results';
+import { isRegistrationOption } from '../../../common/token-results';
 import { Misc } from '../../core/misc';
 import type { BaseToken } from '../../token/base-token';
 import { tokenHooks } from '../../token/token-hooks';
@@ -7,8 +7,6 @@ import { TokenManager } from '../../token/token-manager';
 import { AppContext } from '../app-context';
 import { changePin } from './change-pin';
 import { type Events, IPCCmd, type IPCReply } from './request';
-
-const REGISTRATION_OPTIONS: readonly unknown[] = ['register', 'upgrade', 'unregister', 'remove_install'];
 
 /** No part of the program answers these yet. */
 type NotBuilt = 'GetSupportedKeyAlgo' | 'GetCertStatus';
@@ -30,9 +28,8 @@ const EVENTS: Omit<Events<'TokenCommand', [token: BaseToken]>, NotBuilt> = {
   },
   RegisterToken: async (token, { regType }) => {
     assertKeyStore(token, 'HVSWKS', 'PWK');
-    if (!REGISTRATION_OPTIONS.includes(regType)) throw new Error('Invalid parameter');
-    const option = regType as RegistrationOption;
-    return Misc.isMac() ? token.registerToken(option) : token.registerProvider(option);
+    if (!isRegistrationOption(regType)) throw new Error('Invalid parameter');
+    return Misc.isMac() ? token.registerToken(regType) : token.registerProvider(regType);
   },
   ReloadTokenCerts: (token) => tokenHooks.reloadCertificates(token.hash),
 };
