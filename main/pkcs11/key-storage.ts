@@ -1,7 +1,8 @@
 import * as core from 'webcrypto-core';
 import { CKR } from '../../platform/cryptoki/constants';
 import { Pkcs11Error } from '../../platform/cryptoki/error';
-import type { TokenObject } from '../../platform/cryptoki/token-object';
+import type { AttributeTemplate } from '../../platform/cryptoki/template';
+import { TokenObject } from '../../platform/cryptoki/token-object';
 import { Logger } from '../core/logger';
 import type { Crypto } from './crypto';
 import { CryptoKey, KEY_CLASSES } from './crypto-key';
@@ -26,17 +27,26 @@ export class KeyStorage {
     });
   }
 
-  /** All keys that the program can use. */
-  async keymap(): Promise<Map<string, CryptoKey>> {
+  /** All keys that the program can use, or those with one CKA_ID, in hex. */
+  async keymap(ckaId?: string): Promise<Map<string, CryptoKey>> {
     return logged(log, 'keymap', () => {
       const keys = new Map<string, CryptoKey>();
-      this.forEachObject((object) => {
-        const key = createCryptoKey(object.toTyped(), defaultAlgorithm(object));
-        keys.set(key.id, key);
-      });
+      this.forEachObject(
+        (object) => {
+          const key = createCryptoKey(object.toTyped(), defaultAlgorithm(object));
+          keys.set(key.id, key);
+        },
+        ckaId === undefined ? {} : { id: Buffer.from(ckaId, 'hex') },
+      );
       log.info(`keymap():Number of keys = ${keys.size}`);
       return keys;
     });
+  }
+
+  /** The key with this id alone; none when it is gone. */
+  async keymapOf(id: string): Promise<Map<string, CryptoKey>> {
+    const object = this.getItemById(id);
+    return new Map(object ? [[id, createCryptoKey(object, defaultAlgorithm(object))]] : []);
   }
 
   /** Given usages and a given extractable flag replace those of the token. */
@@ -65,8 +75,11 @@ export class KeyStorage {
   getItemById(id: string): TokenObject | undefined {
     return logged(log, 'getItemById', () => {
       log.info(`getItemById():id = ${id}`);
-      const [kind = ''] = id.split('-');
+      const [kind = '', handle = ''] = id.split('-');
       if (!Object.hasOwn(KEY_CLASSES, kind)) return undefined;
+      // The id names the object. A search would go through the whole token.
+      const named = new TokenObject(Buffer.from(handle, 'hex'), this.crypto.session);
+      if (isTokenKey(named, id)) return named.toTyped();
       const objectClass = KEY_CLASSES[kind as keyof typeof KEY_CLASSES];
       const ckaId = Buffer.from(id.slice(id.lastIndexOf('-') + 1), 'hex');
       const matches = this.crypto.session.find({ class: objectClass, token: true, id: ckaId });
@@ -104,7 +117,7 @@ export class KeyStorage {
   }
 
   /** A key that can't be read or used doesn't hide those after it, unless the device itself fails. */
-  private forEachObject(work: (object: TokenObject) => void): void {
+  private forEachObject(work: (object: TokenObject) => void, wanted: AttributeTemplate = {}): void {
     const { session } = this.crypto;
     const guard = (step: () => void) => {
       try {
@@ -118,11 +131,20 @@ export class KeyStorage {
     for (const type of OBJECT_TYPES) {
       try {
         guard(() => {
-          for (const object of session.find({ class: type, token: true })) guard(() => work(object));
+          for (const object of session.find({ ...wanted, class: type, token: true }))
+            guard(() => work(object));
         });
       } catch {
         // The device failed: what it listed of this class before stays, and the next class is tried.
       }
     }
+  }
+}
+
+function isTokenKey(object: TokenObject, id: string): boolean {
+  try {
+    return CryptoKey.getID(object) === id && object.getAttribute('token');
+  } catch {
+    return false;
   }
 }

@@ -37,7 +37,16 @@ export async function findKeyByCert(
   cert: Certificate,
 ): Promise<Key | undefined> {
   if (!token.crypto) return undefined;
-  return token.findKeyByCertEx(type, cert, await token.crypto.keyStorage.keymap(), new Map());
+  const { keyStorage } = token.crypto;
+  const id = type === 'private' ? cert.privateKeyId : cert.publicKeyId;
+  // Nearly always it is where the last listing found it, and reading all keys of a full token takes a while. Where a
+  // private key doesn't tell whose it is, the public one of its CKA_ID does.
+  const near = [() => keyStorage.keymapOf(id), () => keyStorage.keymap(token.extractKeyId(id))];
+  for (const read of [...(id ? near : []), () => keyStorage.keymap()]) {
+    const key = await token.findKeyByCertEx(type, cert, await read(), new Map());
+    if (key) return key;
+  }
+  return undefined;
 }
 
 /** The key with the certificate's own CKA_ID comes first; where it isn't the right one, any other may be. */

@@ -7,6 +7,7 @@ import { KeyTypeStr, UserType } from '../../../common/enums';
 import { makeToken, PIN, softHsm, softwareLibrary, typePins } from '../../../testbed/harness/tokens';
 import type { BaseToken } from '../base-token';
 import { watchLog } from '../log.fixture';
+import { makeCertified, watchReads } from './certificates.fixture';
 import {
   type CertifiedKey,
   makeCertifiedKey,
@@ -237,4 +238,20 @@ it('asks again for the PIN of a key in the signature slot of a YubiKey, and says
   expect(refused.next).toBe('');
   typePins(PIN);
   expect((await sign(signing)).success).toBe(true);
+});
+
+it('reads as much for a signature on a token with many certificates as on one with a single one', async () => {
+  let reads = 0;
+  const lib = watchReads(softwareLibrary(), () => reads++);
+  const token = await makeToken(lib, { id: 'HVSWKS', type: 'SWToken' });
+  const countReads = async () => {
+    const [certificate] = [...(await token.loadCertificates()).values()];
+    reads = 0;
+    const { success } = await token.sign(certificate!.id, 'ecdsaWithSHA256', 'ECDSA', datab64);
+    return success && reads;
+  };
+  await makeCertified(token);
+  const forOne = await countReads();
+  for (const keyId of ['01', '02', '03', '04']) await makeCertified(token, KeyTypeStr.ECDSA, '256', keyId);
+  expect(await countReads()).toBe(forOne);
 });
