@@ -1,5 +1,5 @@
 import type { CertificateRecord } from './certificate';
-import type { CertStatus, EnrollStatus, InactiveCertStatus, ProfileStatus } from './enums';
+import type { CertStatus, EnrollStatus, InactiveCertStatus, ProfileStatus, YubiKeySlot } from './enums';
 
 /** The web service's records of certificate profiles and issued certificates, as they travel: plain JSON. */
 
@@ -26,16 +26,23 @@ export interface SubjectAttribute extends ProfileField {
 export interface OtherNameValue {
   typeId: string;
   name: string;
-  value: string | { id: string; name: string; type: string; value: string }[];
+  /** The string type of a single value. */
+  type?: string;
+  value?: string | { id: string; name: string; type: string; value?: string }[];
+  /** The value of a type of its own: base64 of its DER. */
+  b64Value?: string;
 }
 
 export interface ExtensionValue extends ProfileField {
-  value?: string | OtherNameValue;
+  /** Key usages and purposes by name, one in each entry; flags and numbers in basic constraints. */
+  value?: string | boolean | number | OtherNameValue;
 }
 
 export interface ProfileExtension {
+  oid: string;
   name: string;
   alias: string;
+  critical?: boolean;
   value: ExtensionValue[];
 }
 
@@ -91,9 +98,13 @@ export interface CertProfileRecord {
     /** `PolicyKSType` values or names of key stores. */
     allowedKeyStores?: string[];
     allowPrivateKeyExport?: boolean;
+    /** Where a YubiKey keeps the key. */
+    yubikeySlot?: YubiKeySlot;
     renewalWindowDays?: number;
     deleteInactiveCerts?: { enable: boolean; inactiveCertStatus: InactiveCertStatus[] };
     autoEnroll?: boolean;
+    /** Somebody must agree to each request before the certificate is issued. */
+    manualApproval?: boolean;
     allowDuplicate?: boolean;
     keyEscrowed?: boolean;
     hkwRecover?: { enable: boolean; auto: boolean };

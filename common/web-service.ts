@@ -107,9 +107,12 @@ export interface RenewalEnrollRequest {
   tncAccepted?: boolean;
 }
 
+/** What the key of a certificate signs to have the certificate renewed. */
+export const RENEWAL_PROOF = 'renew-proof';
+
 export interface RenewRequest {
   enrollmentId: string;
-  /** Signed with the key of the certificate that is being renewed. */
+  /** `RENEWAL_PROOF`, signed with the key of the certificate that is being renewed. */
   toBeSignedString: string;
   signatureBase64: string;
   /** Absent for post-quantum keys. */

@@ -34,15 +34,20 @@ export interface Identity {
 
 /** A certificate with a new P-256 key. */
 export async function issue(request: CertificateRequest): Promise<Identity> {
-  const keys = (await webcrypto.subtle.generateKey({ name: 'ECDSA', namedCurve: 'P-256' }, true, [
-    'sign',
-    'verify',
-  ])) as CryptoKeyPair;
+  const { keys, publicKey } = await createEcKey();
   const certificate = unsignedCertificate(request);
-  await certificate.subjectPublicKeyInfo.importKey(keys.publicKey, engine);
+  certificate.subjectPublicKeyInfo = publicKey;
   await certificate.sign((request.issuer?.keys ?? keys).privateKey, 'SHA-256', engine);
   // Read back, so that every field stands as it does in a certificate from outside.
   return { certificate: pkijs.Certificate.fromBER(certificate.toSchema(true).toBER()), keys };
+}
+
+export async function createEcKey(): Promise<{ keys: CryptoKeyPair; publicKey: pkijs.PublicKeyInfo }> {
+  const algorithm = { name: 'ECDSA', namedCurve: 'P-256' };
+  const keys = (await webcrypto.subtle.generateKey(algorithm, true, ['sign', 'verify'])) as CryptoKeyPair;
+  const publicKey = new pkijs.PublicKeyInfo();
+  await publicKey.importKey(keys.publicKey, engine);
+  return { keys, publicKey };
 }
 
 export function unsignedCertificate(request: CertificateRequest): pkijs.Certificate {
@@ -67,7 +72,7 @@ export function unsignedCertificate(request: CertificateRequest): pkijs.Certific
   return certificate;
 }
 
-function toName(attributes: [string, string][]): pkijs.RelativeDistinguishedNames {
+export function toName(attributes: [string, string][]): pkijs.RelativeDistinguishedNames {
   const sets = attributes.map(([name, value]) => {
     const type = name in RFC4519Style ? RFC4519Style[name as keyof typeof RFC4519Style].oid : name;
     const attribute = new pkijs.AttributeTypeAndValue({ type, value: new asn1js.Utf8String({ value }) });
