@@ -52,8 +52,8 @@ export interface ScriptInfo {
   name: string;
   version: string;
   extension: string;
-  /** Empty for the program's own actions. */
-  type: string;
+  /** "system" or "custom" for a script. */
+  type: string | { processName: 'delete-inactive-certs' };
   platform: string;
   body: string;
   args?: string[];

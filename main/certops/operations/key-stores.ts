@@ -1,0 +1,98 @@
+import type { CertProfileRecord } from '../../../common/cert-profile';
+import { KeyStoreIds, PolicyKSType } from '../../../common/enums';
+import { isCertIssuanceSupported } from '../../../common/key-family';
+import type { TextKey } from '../../../common/text-key';
+import { Misc } from '../../core/misc';
+import { t } from '../../locales';
+import type { BaseToken } from '../../token/base-token';
+import { TokenManager } from '../../token/token-manager';
+import type { AutoOperationType, NotReady } from '../types';
+
+/** Where the certificates of a profile may lie. */
+
+const UNESCAPED = { escapeValue: false };
+
+/** Ids of key stores, or `ANY_HARDWARE`, in the order of the profile. */
+export function getKSIdsFromProfile(profile: CertProfileRecord): string[] {
+  return allowedKeyStores(profile).map((name) => (name === PolicyKSType.OSKS ? systemStore() : name));
+}
+
+export function isSoftwareKS(profile: CertProfileRecord): boolean {
+  return allowedKeyStores(profile).some((name) => name === PolicyKSType.OSKS || name === PolicyKSType.HVSWKS);
+}
+
+export function isTPMKeystore(profile: CertProfileRecord): boolean {
+  return allowedKeyStores(profile).includes(PolicyKSType.TPM);
+}
+
+/** Some keys can't be made on macOS. Nobody is told of such profiles. */
+export function isServedHere(profile: CertProfileRecord, keyStoreIds: readonly string[]): boolean {
+  const isMac = Misc.isMac();
+  return !(isMac && isTpmAlone(keyStoreIds)) && isCertIssuanceSupported(isMac, profile, keyStoreIds);
+}
+
+/** The token of the first key store that has one. */
+export function getTargetToken(keyStoreIds: readonly string[]): BaseToken {
+  const [token] = keyStoreIds.map(findToken).filter((found) => found !== undefined);
+  if (token) return token;
+  throw new Error(t('error.no-token-found', { ksIds: keyStoreIds.join(' | '), interpolation: UNESCAPED }));
+}
+
+const TEXTS: Record<AutoOperationType, { uninitialized: TextKey; noTpm: TextKey; noToken: TextKey }> = {
+  enroll: {
+    uninitialized: 'action.msg.auto-issue-init-hvswks',
+    noTpm: 'action.msg.auto-issue-tpm-not-available-win',
+    noToken: 'action.msg.auto-issue-token-not-found',
+  },
+  renew: {
+    uninitialized: 'action.msg.auto-renew-init-hvswks',
+    noTpm: 'action.msg.auto-renew-tpm-not-available-win',
+    noToken: 'action.msg.auto-renew-token-not-found',
+  },
+  recover: {
+    uninitialized: 'action.msg.auto-recover-init-hvswks',
+    noTpm: 'action.msg.auto-recover-tpm-not-available-win',
+    noToken: 'action.msg.auto-recover-token-not-found',
+  },
+};
+
+/** What keeps a run that the program starts by itself from its token, if anything does. */
+export function checkTokenStatus(
+  keyStoreIds: readonly string[],
+  type: AutoOperationType,
+): NotReady | undefined {
+  const texts = TEXTS[type];
+  const found = keyStoreIds.filter((id) => {
+    const token = findToken(id);
+    return token && (id !== KeyStoreIds.TPM || token.status === 'ACTIVE');
+  });
+  const isUninitialized = (id: string) =>
+    id === KeyStoreIds.HVSWKS && findToken(id)?.status === 'UNINITIALIZED';
+  if (found.some(isUninitialized)) return { messageId: texts.uninitialized, messageParm: {} };
+  if (found.length > 0) return undefined;
+  const messageParm = { ksIds: keyStoreIds.join(' | ') };
+  if (!isTpmAlone(keyStoreIds)) return { messageId: texts.noToken, messageParm };
+  return Misc.isWin() ? { messageId: texts.noTpm, messageParm } : undefined;
+}
+
+function allowedKeyStores({ name, policy }: CertProfileRecord): string[] {
+  const { allowedKeyStores } = policy;
+  if (Array.isArray(allowedKeyStores) && allowedKeyStores.length > 0) return allowedKeyStores;
+  throw new Error(t('error.profile-no-keystore', { profname: name }));
+}
+
+function systemStore(): KeyStoreIds {
+  if (Misc.isMac()) return KeyStoreIds.MACOS;
+  if (Misc.isWin()) return KeyStoreIds.WINOS;
+  throw new Error(t('error.mac-win-supported'));
+}
+
+function findToken(keyStoreId: string): BaseToken | undefined {
+  const manager = TokenManager.getInstance();
+  return keyStoreId === PolicyKSType.ANY_HARDWARE
+    ? manager.getTokens().find(({ removable }) => removable)
+    : manager.getTokenByKeyStoreId(keyStoreId);
+}
+
+const isTpmAlone = (keyStoreIds: readonly string[]) =>
+  keyStoreIds.length === 1 && keyStoreIds[0] === KeyStoreIds.TPM;
