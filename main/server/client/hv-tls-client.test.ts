@@ -1,0 +1,128 @@
+import { existsSync, readFileSync, statSync } from 'node:fs';
+import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { libraryFolder } from '../../core/library-paths';
+import { type CmdResponse, ShellExec } from '../../core/shell-exec';
+import { watchLog } from '../../token/log.fixture';
+import { HvTlsClient, type TlsClientOptions } from './hv-tls-client';
+
+vi.stubEnv('NODE_ENV', 'development');
+beforeEach(() => void vi.stubEnv('HKW_PLATFORM', 'mac'));
+const lines = watchLog();
+const runCmd = vi.spyOn(ShellExec.getInstance(), 'runCmd');
+
+const key = { token: 'Device keys', cid: 'ab12', pin: 'a pin' };
+const headers = new Map([['Accept', 'a: b']]);
+const respond = (status: unknown, body?: string): CmdResponse => ({
+  success: true,
+  error: '',
+  stdout: JSON.stringify({ status, body: body && Buffer.from(body).toString('base64') }),
+});
+
+it('hands everything to the program as it is, and the body in a file that only the user reads', async () => {
+  const authInfo = { type: 'basic', userName: 'ann', password: 'a "b"' } as const;
+  const proxy = { type: 'HTTPS', server: 'proxy.example', port: '8443', authInfo } as const;
+  let file = '';
+  runCmd.mockImplementationOnce(async (command) => {
+    file = command.at(-1)!;
+    expect(readFileSync(file, 'utf8')).toBe(' ');
+    expect(statSync(file).mode & 0o777).toBe(0o600);
+    return respond('200', '{}');
+  });
+  const options = { ...key, host: 'localhost', chain: '/ca.pem', verbose: true, proxy, port: 8, timeout: 9 };
+  expect(await new HvTlsClient(options).post('/a?b', ' ', headers)).toEqual({});
+  expect(existsSync(file)).toBe(false);
+  const folder = libraryFolder();
+  expect(runCmd).toHaveBeenLastCalledWith(
+    [
+      ...[
+        `${folder}/hvtlsclient`,
+        '--host',
+        'localhost',
+        '--ip',
+        expect.stringMatching(/^(127\.0\.0\.1|::1)$/),
+      ],
+      ...['--token', 'Device keys', '--cid', 'ab12', '--pin', 'a pin', '--port', '8', '--chain', '/ca.pem'],
+      ...['--verbose', '--timeout', '9', '--httpsProxyHost', 'proxy.example', '--httpsProxyPort', '8443'],
+      ...['--proxyAuthReq', '--proxyUserName', 'ann', '--proxyPassword', 'a "b"'],
+      ...['--path', '/a?b', '--method', 'POST', '--header', 'Accept: a: b', '--file', file],
+    ],
+    expect.objectContaining({
+      options: { cwd: folder, env: { OPENSSL_CONF: `${folder}/openssl.cnf`, OPENSSL_MODULES: folder } },
+    }),
+  );
+  expect(lines.join('\n')).toContain('--pin *** --port 8');
+  expect(lines.join('\n')).not.toMatch(/a pin|a "b"/);
+});
+
+it('names neither proxy nor key nor limits that there are none of', async () => {
+  runCmd.mockResolvedValueOnce(respond('200', '[]'));
+  const proxy: TlsClientOptions['proxy'] = { type: 'DIRECT', server: '', port: '' };
+  await new HvTlsClient({ host: 'localhost', proxy, chain: '', timeout: 0 }).get('/', new Map());
+  const [command] = runCmd.mock.lastCall!;
+  expect(command.slice(3)).toEqual(['--ip', expect.any(String), '--path', '/', '--method', 'GET']);
+});
+
+it.each([
+  { given: { token: 'a' }, error: 'cid is required when token is specified' },
+  { given: { token: 'a', cid: 'b' }, error: 'pin is required when token is specified' },
+  { given: { cid: 'b', pin: 'c' }, error: 'token is required when cid is specified' },
+  { given: { pin: 'c' }, error: 'token is required when pin is specified' },
+])('refuses $given alone', ({ given, error }) => {
+  expect(() => new HvTlsClient({ host: 'localhost', ...given })).toThrow(error);
+});
+
+it('refuses to work on Linux', () => {
+  vi.stubEnv('HKW_PLATFORM', 'lin');
+  expect(() => new HvTlsClient({ host: 'localhost' })).toThrow('Linux not supported');
+});
+
+describe('says what went wrong when', () => {
+  const calling = 'Error calling localhost, with path /p, status=';
+  const nested = (text: string) => JSON.stringify({ ext_response_body: text, message: 'outer' });
+
+  it.each<{ name: string; response: CmdResponse; error: string }>([
+    {
+      name: 'the program has a reason',
+      response: { success: false, error: 'CKR_PIN_INCORRECT', stdout: '' },
+      error: 'CKR_PIN_INCORRECT',
+    },
+    {
+      name: 'the program has none',
+      response: { success: false, error: '', stdout: '' },
+      error:
+        'An error occurred while executing the hvtlsclient command. Please check the logs for more details.',
+    },
+    {
+      name: 'the output is cut off',
+      response: { success: true, error: '', stdout: '{"status":"200","bo' },
+      error: 'Cannot parse server response as JSON',
+    },
+    {
+      name: 'the body is cut off',
+      response: respond('200', '{"a":'),
+      error: 'Cannot parse server response as JSON',
+    },
+    { name: 'there is no body', response: respond('200'), error: 'Host returned no result' },
+    { name: 'the body is false', response: respond('200', 'false'), error: 'Host returned no result' },
+    { name: 'the status is a number', response: respond(200, '{}'), error: `${calling}200` },
+    { name: 'the service is down', response: respond('503'), error: `${calling}503` },
+    {
+      name: 'there is nothing here',
+      response: respond('404'),
+      error: 'Server content not found. If the problem persists, contact your administrator for assistance.',
+    },
+    { name: 'the service says why', response: respond('401', '{"message":"why"}'), error: 'why' },
+    { name: 'the service calls it an error', response: respond('500', '{"error":"why"}'), error: 'why' },
+    { name: 'the service says something else', response: respond('500', '{"a":1}'), error: `${calling}500` },
+    {
+      name: 'a service behind it says why',
+      response: respond('500', nested('{"errors":[{"message":"inner"},{"message":"b"}]}')),
+      error: 'inner',
+    },
+    { name: 'a service behind it says it in words', response: respond('500', nested('why')), error: 'why' },
+  ])('$name', async ({ response, error }) => {
+    runCmd.mockResolvedValueOnce(response);
+    const call = new HvTlsClient({ host: 'localhost' }).get('/p', headers);
+    await expect(call).rejects.toEqual(new Error(error));
+  });
+});
