@@ -3,6 +3,7 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'nod
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import puppeteer, { type Browser, type Page, type Target } from 'puppeteer-core';
+import { preferredLanguages } from '../host';
 import { findBrowser } from './find-browser';
 import type { DesktopLog } from './types';
 
@@ -119,7 +120,11 @@ export class Chromium {
       throw new Error('No browser of the Chromium family was found. Install one, or name it in HKW_BROWSER.');
     }
     const profile = this.options.profile() ?? this.createTemporaryProfile();
-    setPreferences(join(profile, 'Default', 'Preferences'));
+    const languages = preferredLanguages().join();
+    setPreferences(join(profile, 'Default', 'Preferences'), {
+      ...PREFERENCES,
+      ...(languages && { intl: { selected_languages: languages } }),
+    });
     const args = [...ARGUMENTS, `--user-data-dir=${profile}`, `--app=${BLANK_PAGE}`];
     if (this.options.debuggingPort) args.push('--remote-debugging-port=0');
     // Chromium refuses its sandbox to root.
@@ -216,14 +221,14 @@ async function pageOf(target: Target): Promise<Page> {
   return page;
 }
 
-function setPreferences(file: string): void {
+function setPreferences(file: string, preferences: object): void {
   let stored: Record<string, unknown> = {};
   try {
     stored = JSON.parse(readFileSync(file, 'utf8'));
   } catch {
     mkdirSync(dirname(file), { recursive: true, mode: 0o700 });
   }
-  for (const [name, value] of Object.entries(PREFERENCES)) {
+  for (const [name, value] of Object.entries(preferences)) {
     stored[name] = typeof value === 'object' ? { ...(stored[name] as object), ...value } : value;
   }
   writeFileSync(file, JSON.stringify(stored), { mode: 0o600 });

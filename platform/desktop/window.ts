@@ -9,11 +9,14 @@ import {
   splitText,
 } from '../../common/bridge-protocol';
 import type { ReceiveChannel } from '../../common/channels';
+import { type Platform, platform } from '../host';
 import { Emitter } from './events';
 import { type Messaging, parsePageMessage } from './messaging';
 import { answer, ORIGIN } from './page-server';
 import type { DesktopLog, DesktopWindow, WindowEvents, WindowOptions } from './types';
 
+/** As browsers name them. */
+const PLATFORM_NAMES: Record<Platform, string> = { win: 'Win32', mac: 'MacIntel', lin: 'Linux x86_64' };
 const DEV_TOOLS_SIZE = { width: 1000, height: 700 };
 
 export interface WindowHost {
@@ -160,6 +163,7 @@ export class BrowserWindow extends Emitter<WindowEvents> implements DesktopWindo
     await session.send('Runtime.addBinding', { name: POST_FUNCTION });
     await page.setRequestInterception(true);
     await page.evaluateOnNewDocument(host.bridgeScript());
+    await page.evaluateOnNewDocument(poseAs, PLATFORM_NAMES[platform()]);
     if (!options.devTools) await page.evaluateOnNewDocument(withoutBrowserTools);
     if (host.assumeOnline) {
       // Only a positive throughput makes a page count as online.
@@ -276,6 +280,11 @@ type Bounds = Protocol.Browser.Bounds;
 /** Runs in the page. The empty page that a window begins with has no such function. */
 function callInPage(name: string, text: string): void {
   (globalThis as unknown as Record<string, ((text: string) => void) | undefined>)[name]?.(text);
+}
+
+/** Runs in the page: a development run can pose as another platform, and its windows with it. */
+function poseAs(name: string): void {
+  Object.defineProperty(Navigator.prototype, 'platform', { get: () => name });
 }
 
 /** Runs in the page: keeps the browser's developer tools, page menu and addresses out of the program's windows. */

@@ -20,6 +20,13 @@ let client: Browser | undefined;
 
 beforeAll(async () => {
   machine = await startMachine();
+  // As in a development run that poses as Windows, for a user with these languages.
+  Object.assign(process.env, {
+    NODE_ENV: 'development',
+    HKW_PLATFORM: 'win',
+    LANGUAGE: 'de_CH:fr',
+    LC_ALL: 'C',
+  });
   const bridgeFolder = join(machine.home, 'bridge');
   await build({
     configFile: join(import.meta.dirname, '../../bridge/vite.config.ts'),
@@ -91,6 +98,8 @@ describe('a window', () => {
         text: document.querySelector('#state')?.textContent,
         size: [innerWidth, innerHeight],
         isOnline: navigator.onLine,
+        platform: navigator.platform,
+        languages: navigator.languages,
         offered: Object.keys(ipc),
       })),
     ).toEqual({
@@ -98,6 +107,8 @@ describe('a window', () => {
       text: 'ready at /?target=pinpad&tokenLabel=a+%26+b',
       size: [700, 500],
       isOnline: true,
+      platform: 'Win32',
+      languages: ['de-CH', 'fr'],
       offered: ['send', 'invoke', 'recv', 'remove', 'removeAll', 'netstat'],
     });
   });
