@@ -54,6 +54,8 @@ export interface ChromiumOptions {
   /** The folder of the browser's profile, or nothing while another instance may be using it. */
   profile(): string | undefined;
   log: DesktopLog;
+  /** A window has saved a file. An application window has no place where the browser would say so. */
+  onSaved(path: string): void;
   /** The browser has ended with windows open. */
   onGone(): void;
   /** Opens a local port for ordinary debugging clients. */
@@ -150,9 +152,18 @@ export class Chromium {
       if (this.pageCount > 0) this.options.onGone();
       kill(browser.process());
     });
+    await this.watchDownloads(browser);
     const first = await browser.waitForTarget(isPage, { timeout: OPEN_TIMEOUT_MS });
     browser.on('targetcreated', (target) => this.onTarget(target));
     return pageOf(first);
+  }
+
+  private async watchDownloads(browser: Browser): Promise<void> {
+    const session = await browser.target().createCDPSession();
+    session.on('Browser.downloadProgress', ({ state, filePath }) => {
+      if (state === 'completed' && filePath) this.options.onSaved(filePath);
+    });
+    await session.send('Browser.setDownloadBehavior', { behavior: 'default', eventsEnabled: true });
   }
 
   /** Started again with the same profile, the browser opens the window in its running process and ends. */

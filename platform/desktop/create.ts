@@ -1,5 +1,5 @@
 import { readFileSync } from 'node:fs';
-import { join, resolve } from 'node:path';
+import { basename, dirname, join, resolve } from 'node:path';
 import type { InvokeChannel, SendChannel } from '../../common/channels';
 import { Chromium } from './browser';
 import { BusNotifications } from './dbus/notifications';
@@ -61,6 +61,7 @@ class SystemDesktop extends Emitter<ApplicationEvents> implements Desktop {
       // Without the lock, the profile may be in use by the instance that holds it.
       profile: () => (this.lock.isHeld ? join(home, 'browser') : undefined),
       log,
+      onSaved: (path) => this.createNotification({ title: basename(path), body: dirname(path) }).show(),
       onGone: () => {
         log.warn('The browser ended with windows open. It starts again with the next window.');
         this.emit('child-process-gone', { reason: 'The browser ended' });

@@ -358,7 +358,8 @@ describe('what leaves a window', () => {
     expect(await client!.pages()).toHaveLength(1);
   });
 
-  it('saves a made file among the downloads and spares an earlier one of the same name', async () => {
+  it('saves a made file among the downloads, says where it is and spares an earlier one of the same name', async () => {
+    const notify = vi.spyOn(desktop, 'createNotification');
     for (const content of ['first', 'second']) {
       await page.evaluate((text) => {
         const href = URL.createObjectURL(new Blob([text]));
@@ -370,6 +371,10 @@ describe('what leaves a window', () => {
     }
     const names = () => readdirSync(join(machine.home, 'Downloads')).sort();
     await eventually(() => expect(names()).toEqual(['key (1).p12', 'key.p12']));
+    const body = join(machine.home, 'Downloads');
+    await eventually(() =>
+      expect(notify.mock.calls).toEqual([[{ title: 'key.p12', body }], [{ title: 'key (1).p12', body }]]),
+    );
   });
 });
 
