@@ -20,6 +20,8 @@ export interface DeviceSetting {
   createdAt: string | null;
   updatedAt: string;
   pinPolicy?: PinPolicyRecord;
+  /** Registrations that ended the moment this one was stored. Absent once they are stored as ended themselves. */
+  replaces?: string[];
 }
 
 /** How the user signed in for a registration. */

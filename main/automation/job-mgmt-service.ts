@@ -1,5 +1,6 @@
 import { ConfigManager } from '../core/config/config-manager';
 import { Service } from '../core/service';
+import { DeviceManager } from '../server/device/device-manager';
 import { TokenManager } from '../token/token-manager';
 import { JobManager } from './job-manager';
 import { NotifyManager } from './notices/notify-manager';
@@ -20,6 +21,8 @@ export class JobMgmtService extends Service {
     jobs.register('TokenPeriodic', TokenManager.getInstance().periodic);
     jobs.register('NotifyPeriodic', NotifyManager.getInstance().periodic);
     jobs.register('UnreadOsNotice', NotifyManager.getInstance().sendUnreadOsNotice);
+    // Without a device token the run fails, and the next one tries again.
+    jobs.register('DeviceCertReissue', async () => DeviceManager.getInstance().deviceCertReissue());
     jobs.executeAll();
   }
 

@@ -39,14 +39,18 @@ export abstract class CacheManager<T extends { id: string }> extends Manager {
     return this.cache.get(id);
   }
 
-  _getAll(forceRefresh = false, refreshIfNoRecord = false): Promise<Cached<T>[]> {
-    return this.locked(async () => {
-      if (forceRefresh || (refreshIfNoRecord && this.isRefreshDue())) await this.refreshAll();
-      const items = this.cache.getAll();
-      if (items.length > 0)
-        this.lastRefresh = new Date(Math.min(...items.map((item) => item.cachedDate.getTime())));
-      return items;
-    });
+  async _getAll(forceRefresh = false, refreshIfNoRecord = false): Promise<Cached<T>[]> {
+    const isDue = () => refreshIfNoRecord && this.isRefreshDue();
+    // Only who wants something new waits for the web service: until it has answered, the former records hold.
+    if (forceRefresh || isDue()) {
+      await this.locked(async () => {
+        if (forceRefresh || isDue()) await this.refreshAll();
+      });
+    }
+    const items = this.cache.getAll();
+    if (items.length > 0)
+      this.lastRefresh = new Date(Math.min(...items.map((item) => item.cachedDate.getTime())));
+    return items;
   }
 
   clearAll(): Promise<void> {

@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { BaseCache } from './cache';
 import { CacheManager } from './cache-manager';
-import { CertProfileCache } from './cert-profile-cache';
+import { RecordCache } from './record-cache';
 
 const HOUR = 3_600_000;
 const folder = join(homedir(), '.halvern-keyward', 'cache');
@@ -113,7 +113,7 @@ it('drops an item only when it is older than the time to live', () => {
 });
 
 it('keeps certificate profiles for seven days when the settings say nothing', () => {
-  const cache = new CertProfileCache(0);
+  const cache = new RecordCache('profiles', 0);
   cache.set('a', {});
   vi.advanceTimersByTime(7 * 24 * HOUR);
   expect(cache.size()).toBe(1);

@@ -1,19 +1,12 @@
-import { BaseCache } from './cache';
-import { ConfigManager } from './config/config-manager';
-
-const LABEL = 'profiles';
-const DEFAULT_TTL_SEC = 604_800;
+import type { CertProfileRecord } from '../../common/cert-profile';
+import { RecordCache } from './record-cache';
 
 /** The certificate profiles of the web service. */
-export class CertProfileCache extends BaseCache {
+export class CertProfileCache extends RecordCache<CertProfileRecord> {
   private static instance: CertProfileCache | undefined;
 
-  constructor(ttlSec = ConfigManager.getInstance().getCacheTtlSec(LABEL)) {
-    super(LABEL, (ttlSec || DEFAULT_TTL_SEC) * 1000);
-  }
-
   static getInstance(): CertProfileCache {
-    CertProfileCache.instance ??= new CertProfileCache();
+    CertProfileCache.instance ??= new CertProfileCache('profiles');
     return CertProfileCache.instance;
   }
 }

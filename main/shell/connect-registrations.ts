@@ -1,54 +1,40 @@
-import type { CertProfileRecord } from '../../common/cert-profile';
-import type { DeviceSetting } from '../../common/device-setting';
-import { CertProfileCache } from '../core/cert-profile-cache';
-import { t } from '../locales';
-import { HkwWebClient } from '../server/client/hkw-web-client';
+import { CertManager } from '../certops/cert-manager';
 import { connectRegistrations } from '../server/client/registrations';
-import { TokenManager } from '../token/token-manager';
+import { connectDeviceHooks } from '../server/device/device-hooks';
+import { DeviceManager } from '../server/device/device-manager';
+import { AccountManager } from '../server/records/account-manager';
+import { connectCertificateRegistry } from '../server/records/certificate-registry';
+import { HksCertManager } from '../server/records/hks-cert-manager';
+import { HksEnrollManager } from '../server/records/hks-enroll-manager';
+import { ProfileManager } from '../server/records/profile-manager';
+import { UserInfoManager } from '../server/records/user-info-manager';
+import { AppContext } from './app-context';
+import { IPCClient } from './ipc-client';
 
-/** Gives the web service client the registrations, as the device token has them. */
+/** Makes the registrations, the web service and the caches of its records known to one another. */
 export function connectDeviceRegistrations(): void {
+  const manager = () => DeviceManager.getInstance();
   connectRegistrations({
-    async getDeviceSetting(deviceId) {
-      const setting = await findValid(({ id }) => id === deviceId);
-      if (setting && isExpired(setting)) throw new Error(t('error.device-expired'));
-      return setting;
-    },
-    getDeviceSettingById: (deviceId) => findValid(({ id }) => id === deviceId),
-    getDeviceSettingByKeyId: (keyId) => findValid((setting) => setting.keyId === keyId),
-    async getUsableDeviceSettings() {
-      return new Map(
-        [...(await readSettings())].filter(([, setting]) => setting.valid && !isExpired(setting)),
-      );
-    },
-    async isValid(deviceId) {
-      const setting = await findValid(({ id }) => id === deviceId);
-      return setting && new HkwWebClient(setting.hostURL).device.isValid(deviceId);
-    },
-    async invalidateDeviceSetting(deviceId) {
-      const setting = await findValid(({ id }) => id === deviceId);
-      if (!setting) return;
-      const ended = { ...setting, valid: false, updatedAt: new Date().toISOString() };
-      const { success, error } = await deviceToken().setDeviceSetting(ended);
-      if (!success) throw new Error(error);
-    },
-    getProfile: async (profileId) =>
-      (CertProfileCache.getInstance().get(profileId) as CertProfileRecord | null) ?? undefined,
+    getDeviceSetting: async (deviceId) => manager().getDeviceSetting(deviceId),
+    getDeviceSettingById: async (deviceId) => manager().getDeviceSettingById(deviceId),
+    getDeviceSettingByKeyId: async (keyId) => manager().getDeviceSettingByKeyId(keyId),
+    getUsableDeviceSettings: async () => manager().getUsableDeviceSettings(),
+    isValid: async (deviceId) => manager().isValid(deviceId),
+    invalidateDeviceSetting: async (deviceId) => manager().invalidateDeviceSetting(deviceId),
+    getProfile: (profileId) => ProfileManager.getInstance().get(profileId),
   });
-}
-
-function deviceToken() {
-  const token = TokenManager.getInstance().getDeviceToken();
-  if (!token) throw new Error('Undefined device token');
-  return token;
-}
-
-const readSettings = () => deviceToken().getDeviceSettings();
-
-async function findValid(matches: (setting: DeviceSetting) => boolean): Promise<DeviceSetting | undefined> {
-  return [...(await readSettings()).values()].find((setting) => setting.valid && matches(setting));
-}
-
-function isExpired({ cert }: DeviceSetting): boolean {
-  return new Date() > new Date(cert.notAfter);
+  connectDeviceHooks({
+    recordCaches: () => [
+      UserInfoManager.getInstance(),
+      AccountManager.getInstance(),
+      ProfileManager.getInstance(),
+      HksCertManager.getInstance(),
+      HksEnrollManager.getInstance(),
+    ],
+    refreshUsers: () => UserInfoManager.getInstance().getAll(true),
+    getCachedUser: (userId) => UserInfoManager.getInstance().get(userId, false),
+    isDashboardOpen: () => AppContext.getInstance().dashboard !== undefined,
+    sendToWindows: IPCClient.send,
+  });
+  connectCertificateRegistry(CertManager.getInstance());
 }

@@ -2,6 +2,8 @@ import { IPCMessage } from '../../common/ipc-message';
 import { CertManager } from '../certops/cert-manager';
 import { CertMgmtService } from '../certops/cert-mgmt-service';
 import { connectTokenFactory } from '../pkcs11/slot-token';
+import { HksCertManager } from '../server/records/hks-cert-manager';
+import { ProfileManager } from '../server/records/profile-manager';
 import { TokenFactory } from '../token/token-factory';
 import { connectTokenHooks } from '../token/token-hooks';
 import { AppContext } from './app-context';
@@ -21,10 +23,10 @@ export function connectTokens(): void {
     },
     sendToWindows: (message) => IPCClient.send(IPCMessage.create('TokenManager', message)),
     isDashboardOpen: () => AppContext.getInstance().dashboard !== undefined,
-    // The program neither renews certificates nor asks a web service for any yet, and has no notices about them.
+    getIssuedCerts: () => HksCertManager.getInstance().getAll(false, false, false),
+    getProfiles: () => ProfileManager.getInstance().getAll(false, false),
+    // The program doesn't renew certificates yet, and has no notices about them.
     renewPending: async () => {},
-    getIssuedCerts: async () => [],
-    getProfiles: async () => [],
     cleanUpOnDelete: async () => {},
   });
   AppContext.getInstance().windowsToClose.push(() => PINDialog.dialog?.close());

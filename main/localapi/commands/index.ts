@@ -1,5 +1,6 @@
 import { COMMAND_PATH, type CommandName } from '../../../common/commands';
 import type { Result } from '../../../common/result';
+import { accountCommands } from './accounts';
 import { actionCommands } from './actions';
 import { certificateCommands } from './certificates';
 import type { Handlers } from './command';
@@ -19,8 +20,6 @@ type NotBuilt =
   | 'signin'
   | 'syncUser'
   | 'signOut'
-  | 'userInfo'
-  | 'deviceSetting'
   | 'clientPolicy'
   | 'proxy'
   | 'localInfo'
@@ -30,6 +29,7 @@ type NotBuilt =
 const handlers: Handlers<Exclude<CommandName, NotBuilt>> & { [Name in NotBuilt]?: never } = {
   ...tokenCommands,
   ...certificateCommands,
+  ...accountCommands,
   ...actionCommands,
   ...programCommands,
 };

@@ -1,0 +1,71 @@
+import * as pkijs from 'pkijs';
+import type { DeviceSetting } from '../../../common/device-setting';
+import { KeyTypeStr } from '../../../common/enums';
+import type { Result } from '../../../common/result';
+import type { DeviceRegistration } from '../../../common/web-service';
+import { Logger } from '../../core/logger';
+import { Misc } from '../../core/misc';
+import { t } from '../../locales';
+import type { Certificate } from '../../pki/certificate';
+import { removeHeader } from '../../pki/pem';
+import { deviceToken } from './settings';
+
+const log = Logger.getLogger('DeviceManager');
+
+type Format = NonNullable<DeviceRegistration['certType']>;
+
+/** Makes the key pair of a new registration. Gives the certificate request for it: base64 of the DER. */
+export async function generateCsr(keyId: string): Promise<string> {
+  const token = deviceToken();
+  return token.withLogin(async (login) => {
+    if (!login.success) throw new Error(login.error);
+    const options = { keyId };
+    const { success, error, csr } = await token.generate(
+      'PKCS10',
+      KeyTypeStr.RSA,
+      '4096',
+      'sha256WithRsaEncryption',
+      false,
+      options,
+    );
+    if (!success) throw new Error(error);
+    return csr;
+  });
+}
+
+/** Puts the certificate of a registration beside its key. */
+export async function importCert(format: Format, pem: string): Promise<Result> {
+  const token = deviceToken();
+  return token.withLogin(async (login) => {
+    if (!login.success) return { success: false, error: t('error.token-logon-failed') };
+    const { success, error } = await token.importCert(
+      format,
+      removeHeader(pem),
+      await token.userPin(),
+      [],
+      false,
+    );
+    if (success) return { success, error: '' };
+    log.error(`importCert():${error}`);
+    return { success, error: t('error.import-cert-failed') };
+  });
+}
+
+/** The computer's own certificate in what the web service has sent. */
+export async function findDeviceCertificate(format: Format, pem: string): Promise<Certificate> {
+  const { eeCerts } = await deviceToken().processCaAndEeCerts(format, removeHeader(pem));
+  const [certificate] = eeCerts;
+  if (!certificate) throw new Error('No EndEntity Cert found');
+  return certificate;
+}
+
+export function isIssuedFor(
+  csr: string,
+  { subjectPublicKeyInfo }: Certificate | DeviceSetting['cert'],
+): boolean {
+  const request = pkijs.CertificationRequest.fromBER(Misc.base64ToUint8Array(csr));
+  const issued = pkijs.PublicKeyInfo.fromBER(Misc.base64ToUint8Array(subjectPublicKeyInfo));
+  return Buffer.from(keyBytes(request.subjectPublicKeyInfo)).equals(keyBytes(issued));
+}
+
+const keyBytes = ({ subjectPublicKey }: pkijs.PublicKeyInfo) => subjectPublicKey.valueBlock.valueHexView;

@@ -1,0 +1,43 @@
+import type { CertProfileRecord, ProfileInstruction } from '../../../../common/cert-profile';
+import { ProfileStatus } from '../../../../common/enums';
+import { Logger } from '../../../core/logger';
+import { findProfileClient, readers, readMerged, readOne } from './clients';
+
+const log = Logger.getLogger('DeviceManager');
+
+/** The profile, if it is active. Only without `deviceId` the options of its scripts are records. */
+export async function getCertProfile(id: string, deviceId?: string): Promise<CertProfileRecord> {
+  const profile = await readOne(deviceId, async (client) => {
+    const answer = await client.certProfile.getCertProfile(id);
+    return answer?.status === ProfileStatus.ACTIVE ? answer : undefined;
+  });
+  if (!profile) throw new Error(`getCertProfile():Failed to get certProfile from HKW-Web id ${id}`);
+  return deviceId ? profile : withParsedOptions(profile);
+}
+
+export async function getAllCertProfiles(): Promise<CertProfileRecord[]> {
+  const profiles = await readMerged((client) => client.certProfile.getAllCertProfiles(ProfileStatus.ACTIVE));
+  log.info(`getAllCertProfiles():CertProfiles count=${profiles.length}`);
+  return profiles.map(withParsedOptions);
+}
+
+export async function getProfileInstructions(
+  profileId: string,
+  deviceId?: string,
+): Promise<ProfileInstruction[]> {
+  if (!deviceId) {
+    return (await (await findProfileClient(profileId))?.certProfile.getInstructions(profileId)) ?? [];
+  }
+  for await (const { client } of readers(deviceId)) return client.certProfile.getInstructions(profileId);
+  return [];
+}
+
+/** The web service sends the options of a script as JSON text. */
+function withParsedOptions(profile: CertProfileRecord): CertProfileRecord {
+  const { policy } = profile;
+  const scriptData = policy?.scriptData?.map((script) => {
+    const options: unknown = script?.options;
+    return options && typeof options === 'string' ? { ...script, options: JSON.parse(options) } : script;
+  });
+  return scriptData ? { ...profile, policy: { ...policy, scriptData } } : profile;
+}

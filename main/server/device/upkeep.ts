@@ -1,0 +1,80 @@
+import { lt } from 'semver';
+import type { DeviceSetting } from '../../../common/device-setting';
+import { Logger } from '../../core/logger';
+import { HkwWebClient } from '../client/hkw-web-client';
+import type { DeviceManager } from './device-manager';
+import { checkExpired, checkExpiredAndNotify } from './expiry';
+import { hksHealthCheck } from './health';
+import { registerCommon } from './registration';
+import { endWhile, finishReplacements, readSettings, store } from './settings';
+
+const log = Logger.getLogger('DeviceManager');
+
+const DEVICE_CERT_REISSUE_WINDOW_DAYS = 30;
+/** The first version of the web service that takes the end of a registration. */
+const INVALIDATION_VERSION = '1.4.0';
+
+/** Moves each registration whose certificate ends soon to a new one. */
+export async function deviceCertReissue(manager: DeviceManager): Promise<void> {
+  await manager.lock.acquire(manager.LOCKNAME, async () => {
+    await finishReplacements();
+    for (const setting of (await readSettings()).values()) {
+      if (checkExpiredAndNotify(setting, true) || !setting.valid || !endsSoon(setting)) continue;
+      await reissue(setting);
+      void manager.triggerCacheRefresh();
+    }
+  });
+}
+
+function endsSoon({ cert }: DeviceSetting): boolean {
+  const windowEnd = new Date();
+  windowEnd.setDate(windowEnd.getDate() + DEVICE_CERT_REISSUE_WINDOW_DAYS);
+  return Date.parse(cert.notAfter) < windowEnd.getTime();
+}
+
+async function reissue({ id, hostURL, authSetting }: DeviceSetting): Promise<void> {
+  const client = await HkwWebClient.fromDeviceId(id);
+  if (!client) log.error(`deviceCertReissue():Unable to get the HKW WebClient by id ${id}`);
+  const issueCert = async (csr: string, deviceKeyId: string) => {
+    const answer = await client?.device.reissue({ csr, deviceKeyId });
+    // The registration would go on with the certificate that is about to end.
+    if (answer?.id === id) throw new Error('The web service has answered with the former registration');
+    return answer;
+  };
+  const result = authSetting && (await registerCommon(hostURL, authSetting, issueCert, () => [id]));
+  if (!result?.success) throw new Error(`Failed to reissue cert with error:${result?.error ?? ''}`);
+}
+
+/** Ends a registration, with `syncToHks` on the side of the web service too. */
+export async function invalidateDeviceSetting(
+  manager: DeviceManager,
+  deviceId: string,
+  refreshCache: boolean,
+  syncToHks: boolean,
+): Promise<void> {
+  await manager.lock.acquire(manager.LOCKNAME, async () => {
+    const setting = await manager.getDeviceSettingById(deviceId);
+    if (!setting) throw new Error(`Failed to get DeviceSetting by id ${deviceId}`);
+    if (syncToHks && !setting.cert) throw new Error('DeviceSetting has no cert, cannot invalidate ');
+    if (syncToHks && !checkExpired(setting)) {
+      await endOnBothSides(setting);
+      return;
+    }
+    if (syncToHks) log.info(`invalidateDeviceSetting():${deviceId} has expired, the web service is not told`);
+    await store({ ...setting, valid: false });
+  });
+  if (refreshCache) void manager.triggerCacheRefresh();
+}
+
+async function endOnBothSides(setting: DeviceSetting): Promise<void> {
+  const client = await HkwWebClient.fromDeviceSetting(setting);
+  if (!client) throw new Error(`Failed to get HKW-Web client by id ${setting.id}`);
+  const { version = '' } = await hksHealthCheck(undefined, setting);
+  if (lt(version, INVALIDATION_VERSION)) {
+    throw new Error('HKW-Web version need to be 1.4.0 or above to use this functionality.');
+  }
+  await endWhile(setting, async () => {
+    if (await client.device.invalidate(setting.id)) return;
+    throw new Error('Failed to invalidate device setting, no response from HKW-Web');
+  });
+}

@@ -1,0 +1,58 @@
+import type { HksEnrollRecord } from '../../../common/cert-profile';
+import type { Cached } from '../../core/cache';
+import { CacheManager } from '../../core/cache-manager';
+import { RecordCache } from '../../core/record-cache';
+import { DeviceManager } from '../device/device-manager';
+
+class HksEnrollCache extends RecordCache<HksEnrollRecord> {
+  private static instance: HksEnrollCache | undefined;
+
+  static getInstance(): HksEnrollCache {
+    HksEnrollCache.instance ??= new HksEnrollCache('hksEnroll');
+    return HksEnrollCache.instance;
+  }
+}
+
+/** The requests for certificates that the web service knows. */
+export class HksEnrollManager extends CacheManager<HksEnrollRecord> {
+  private static instance: HksEnrollManager | undefined;
+
+  static getInstance(): HksEnrollManager {
+    HksEnrollManager.instance ??= new HksEnrollManager();
+    return HksEnrollManager.instance;
+  }
+
+  private constructor() {
+    super();
+    this.setName('HksEnrollManager');
+  }
+
+  async get(id: string): Promise<Cached<HksEnrollRecord> | undefined> {
+    return (await this._get(id, true)) ?? undefined;
+  }
+
+  getAll(forceRefresh = false): Promise<Cached<HksEnrollRecord>[]> {
+    return this._getAll(forceRefresh, true);
+  }
+
+  async getAllByProfileId(profileId: string, forceRefresh = false): Promise<Cached<HksEnrollRecord>[]> {
+    return (await this.getAll(forceRefresh)).filter(({ certProfileId }) => certProfileId === profileId);
+  }
+
+  /** The one with the greatest id. */
+  async getLastByProfileId(
+    profileId: string,
+    forceRefresh = false,
+  ): Promise<Cached<HksEnrollRecord> | undefined> {
+    const [first, ...others] = await this.getAllByProfileId(profileId, forceRefresh);
+    return others.reduce((last, enrollment) => (last!.id < enrollment.id ? enrollment : last), first);
+  }
+
+  protected getCache(): HksEnrollCache {
+    return HksEnrollCache.getInstance();
+  }
+
+  protected refresh(): Promise<HksEnrollRecord[]> {
+    return DeviceManager.getInstance().getEnrollments();
+  }
+}

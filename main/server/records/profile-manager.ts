@@ -1,0 +1,38 @@
+import type { CertProfileRecord } from '../../../common/cert-profile';
+import type { Cached } from '../../core/cache';
+import { CacheManager } from '../../core/cache-manager';
+import { CertProfileCache } from '../../core/cert-profile-cache';
+import { DeviceManager } from '../device/device-manager';
+
+/** The active certificate profiles of all users who are registered on this computer. */
+export class ProfileManager extends CacheManager<CertProfileRecord> {
+  private static instance: ProfileManager | undefined;
+
+  static getInstance(): ProfileManager {
+    ProfileManager.instance ??= new ProfileManager();
+    return ProfileManager.instance;
+  }
+
+  private constructor() {
+    super();
+    this.setName('ProfileManager');
+  }
+
+  async get(id: string, forceRefresh = false): Promise<Cached<CertProfileRecord> | undefined> {
+    if (forceRefresh) await this._getAll(true);
+    return (await this._get(id, true)) ?? undefined;
+  }
+
+  /** With both false it never reaches the web service. */
+  getAll(forceRefresh = false, refreshIfNoRecord = true): Promise<Cached<CertProfileRecord>[]> {
+    return this._getAll(forceRefresh, refreshIfNoRecord);
+  }
+
+  protected getCache(): CertProfileCache {
+    return CertProfileCache.getInstance();
+  }
+
+  protected refresh(): Promise<CertProfileRecord[]> {
+    return DeviceManager.getInstance().getAllCertProfiles();
+  }
+}

@@ -1,0 +1,66 @@
+import { KeyStoreIds } from '../../../common/enums';
+import { UserInfo } from '../../../common/user-info';
+import { CacheManager } from '../../core/cache-manager';
+import { ConfigManager } from '../../core/config/config-manager';
+import { Logger } from '../../core/logger';
+import { RecordCache } from '../../core/record-cache';
+import { DeviceManager } from '../device/device-manager';
+import type { KnownUser } from '../device/reads/users';
+
+const log = Logger.getLogger('UserInfoManager');
+
+class UserInfoCache extends RecordCache<KnownUser> {
+  private static instance: UserInfoCache | undefined;
+
+  static getInstance(): UserInfoCache {
+    UserInfoCache.instance ??= new UserInfoCache('userInfo');
+    return UserInfoCache.instance;
+  }
+}
+
+/** The users who are registered on this computer. */
+export class UserInfoManager extends CacheManager<KnownUser> {
+  private static instance: UserInfoManager | undefined;
+
+  static getInstance(): UserInfoManager {
+    UserInfoManager.instance ??= new UserInfoManager();
+    return UserInfoManager.instance;
+  }
+
+  private constructor() {
+    super();
+    this.setName('UserInfoManager');
+  }
+
+  async get(id: string, refreshIfNotFound = true): Promise<UserInfo> {
+    const user = await this._get(id, refreshIfNotFound);
+    if (!user) throw new Error(`get():Failed to get userinfo for id ${id}`);
+    return UserInfo.cast(user);
+  }
+
+  /** The first user who was created under the account. */
+  async getByAccountId(accountId: string): Promise<UserInfo> {
+    const user = (await this.getAll()).find(({ createdAccountId }) => createdAccountId === accountId);
+    if (user) return user;
+    const message = `Failed to get userinfo for account id ${accountId}`;
+    log.error(`get():${message}`);
+    throw new Error(message);
+  }
+
+  async getAll(forceRefresh = false): Promise<UserInfo[]> {
+    return (await this._getAll(forceRefresh, true)).map((user) => UserInfo.cast(user));
+  }
+
+  protected getCache(): UserInfoCache {
+    return UserInfoCache.getInstance();
+  }
+
+  protected async refresh(): Promise<KnownUser[]> {
+    const { keystores } = ConfigManager.getInstance().getConfig();
+    if (keystores.some(({ id, enable }) => id === KeyStoreIds.HVSWKS && enable)) {
+      return DeviceManager.getInstance().getAllUserInfos();
+    }
+    log.info('refresh():HVSWKS not enabled, skip loading user info from device');
+    return [];
+  }
+}
