@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process';
 import { constants } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { ensurePackages, ensurePrograms, giveUp, root, run } from './setup.mjs';
+import { startWorld } from './world.mjs';
 
 /** `npm start`: sets the machine up, builds and starts the program as a development run. */
 const isLinux = process.platform === 'linux';
@@ -22,7 +23,8 @@ if (isLinux) {
   env.HKW_PLATFORM ??= 'mac';
   env.PATH = [join(root, 'testbed/mac-tools'), env.PATH].join(delimiter);
 }
-run('The build', ['scripts/build.mjs']);
+Object.assign(env, await startWorld());
+run('The build', ['scripts/build.mjs'], { env });
 
 // The program itself waits in the tray; whoever starts it to work on it wants to see its window.
 const args = process.argv.length > 2 ? process.argv.slice(2) : ['hvkeyward://dashboard'];

@@ -60,7 +60,9 @@ export async function startWorld({ folder, port = 0, tlsPort = 0 }: WorldOptions
     const root = await authorities.get('root');
     writeFileSync(caFile, toPem('CERTIFICATE', toDer(root.certificate)));
     const world = { address, state, save, authorities, signIns: new SignIns(), overrides: [], calls: [] };
-    const answer = answerWith(world, routes, join(folder, 'calls.log'));
+    const logFile = join(folder, 'calls.log');
+    writeFileSync(logFile, '');
+    const answer = answerWith(world, routes, logFile);
     // Whoever comes without a certificate, or with a strange one, is to get an answer that says so.
     const asksForCertificate = { requestCert: true, rejectUnauthorized: false };
     const secure = createTlsServer({ ...(await serverIdentity(authorities)), ...asksForCertificate }, answer);

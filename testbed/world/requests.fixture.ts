@@ -20,14 +20,17 @@ export interface TestKey {
 const SUBJECT = { CN: 'Tomas Okafor', emailAddress: 'tomas@example.com', O: 'Example', OU: 'Visitors' };
 
 /** OpenSSL makes the request, so that another hand than the service's has written it. */
-export function createClassicalKey(kind: 'rsa' | 'rsa-pss' | 'P-256' | 'P-384'): TestKey {
+export function createClassicalKey(
+  kind: 'rsa' | 'rsa-pss' | 'P-256' | 'P-384',
+  changes: Partial<typeof SUBJECT> = {},
+): TestKey {
   const { privateKey } = kind.startsWith('rsa')
     ? generateKeyPairSync('rsa', { modulusLength: 2048 })
     : generateKeyPairSync('ec', { namedCurve: kind });
   const pem = privateKey.export({ type: 'pkcs8', format: 'pem' }).toString();
   const file = join(mkdtempSync(join(tmpdir(), 'key-')), 'key.pem');
   writeFileSync(file, pem);
-  const subject = Object.entries(SUBJECT).map(([name, value]) => `/${name}=${value}`);
+  const subject = Object.entries({ ...SUBJECT, ...changes }).map(([name, value]) => `/${name}=${value}`);
   const padding =
     kind === 'rsa-pss' ? ['-sigopt', 'rsa_padding_mode:pss', '-sigopt', 'rsa_pss_saltlen:32'] : [];
   const extension = ['-addext', 'subjectAltName=email:tomas@example.com'];

@@ -6,59 +6,61 @@ import type { TLSSocket } from 'node:tls';
 import { isRecord } from '../../common/is-record';
 import { Call, Refusal, Reply } from './http/call';
 import { match, type Route } from './http/route';
-import type { Override, World } from './world';
+import type { LoggedCall, Override, World } from './world';
 
 /** Answers from the routes, and keeps the log. */
 export function answerWith(world: World, routes: Route[], logFile: string): RequestListener {
-  return async (request, response) => {
-    const url = new URL(request.url ?? '/', world.address);
-    const thumbprint = thumbprintOf(request);
+  const answer = async (request: IncomingMessage, response: ServerResponse): Promise<void> => {
+    const { method = '', url: target = '/', headers } = request;
+    const url = new URL(world.address + target);
     const body = await readBody(request);
-    const log = (status: number) => {
-      const path = url.pathname.startsWith('/api/') ? url.pathname + url.search : url.pathname;
-      const method = request.method ?? '';
-      const at = new Date().toISOString();
-      const call = { at, method, path, status, hasCertificate: !!thumbprint, members: membersOf(body) };
-      world.calls.push(call);
-      appendFileSync(logFile, `${JSON.stringify(call)}\n`);
-    };
-
-    const override = findOverride(world, request.method, url.pathname);
+    const call = new Call(url, body, headers.authorization ?? '', thumbprintOf(request));
+    const override = findOverride(world, method, url.pathname);
     if (override?.delayMs) await delay(override.delayMs, undefined, { ref: false });
-    if (override?.isDown) {
-      log(0);
-      request.socket.destroy();
-      return;
-    }
-    const reply = (override && replyOf(override)) ?? (await dispatch());
-    log(reply.status);
-    send(response, reply);
+    const reply = override?.isDown
+      ? undefined
+      : ((override && replyOf(override)) ?? (await dispatch(world, routes, method, call)));
+    const logged = describe(method, call, reply?.status ?? 0);
+    world.calls.push(logged);
+    appendFileSync(logFile, `${JSON.stringify(logged)}\n`);
+    if (reply) send(response, reply);
+    else request.socket.destroy();
+  };
+  // What fails here is the connection: a caller that has gone away, or an address that is none.
+  return (request, response) => void answer(request, response).catch(() => request.socket.destroy());
+}
 
-    async function dispatch(): Promise<Reply> {
-      try {
-        for (const route of routes) {
-          const segments = match(route, request.method ?? '', url.pathname);
-          if (!segments) continue;
-          const { authorization = '' } = request.headers;
-          const answer = await route.handle(world, new Call(url, body, authorization, thumbprint, segments));
-          return answer instanceof Reply ? answer : Reply.json(answer);
-        }
-        throw new Refusal(404, `There is no ${request.method} ${url.pathname}`);
-      } catch (error) {
-        if (error instanceof Refusal) return Reply.json({ message: error.message }, error.status);
-        console.error(`${request.method} ${url.pathname}`, error);
-        return Reply.json({ message: 'The test service has failed: see its output' }, 500);
-      }
+async function dispatch(world: World, routes: Route[], method: string, call: Call): Promise<Reply> {
+  const { pathname } = call.url;
+  try {
+    for (const route of routes) {
+      const segments = match(route, method, pathname);
+      if (!segments) continue;
+      call.segments = segments;
+      const answer = await route.handle(world, call);
+      return answer instanceof Reply ? answer : Reply.json(answer);
     }
+    throw new Refusal(404, `There is no ${method} ${pathname}`);
+  } catch (error) {
+    if (error instanceof Refusal) return Reply.json({ message: error.message }, error.status);
+    console.error(`${method} ${pathname}`, error);
+    return Reply.json({ message: 'The test service has failed: see its output' }, 500);
+  }
+}
+
+function describe(method: string, { url, body, thumbprint }: Call, status: number): LoggedCall {
+  return {
+    at: new Date().toISOString(),
+    method,
+    path: url.pathname.startsWith('/api/') ? url.pathname + url.search : url.pathname,
+    status,
+    hasCertificate: thumbprint !== undefined,
+    members: membersOf(body),
   };
 }
 
 /** The page that people switch the world with always works. */
-function findOverride(
-  { overrides }: World,
-  given: string | undefined,
-  pathname: string,
-): Override | undefined {
+function findOverride({ overrides }: World, given: string, pathname: string): Override | undefined {
   if (pathname === '/' || pathname.startsWith('/control/')) return undefined;
   return overrides.find(({ path, method = given }) => pathname.startsWith(path) && method === given);
 }

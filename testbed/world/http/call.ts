@@ -8,9 +8,10 @@ export class Call {
     readonly authorization: string,
     /** SHA-256 of the certificate that the caller has shown the key of, in hex. */
     readonly thumbprint: string | undefined,
-    /** The parts of the path that the route leaves open. */
-    readonly segments: Record<string, string>,
   ) {}
+
+  /** The parts of the path that the route leaves open. */
+  segments: Record<string, string> = {};
 
   query(name: string): string | undefined {
     return this.url.searchParams.get(name) ?? undefined;

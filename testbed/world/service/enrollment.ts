@@ -1,6 +1,7 @@
 import type * as pkijs from 'pkijs';
 import { AsymmetricKeyAlgorithms } from '../../../common/algorithm-oids';
 import { CertStatus, EnrollStatus, ProfileStatus } from '../../../common/enums';
+import { UserInfo } from '../../../common/user-info';
 import type { EnrollAnswer, IssuedCertificate } from '../../../common/web-service';
 import { parsePemRequest } from '../authority/certificate-request';
 import { type Call, type Members, Refusal } from '../http/call';
@@ -18,7 +19,7 @@ export function enroll(world: World, call: Call, { person }: Caller): EnrollAnsw
   const request = parsePemRequest(body.text('csr'));
   checkRequest(profile, request, body);
   if (profile.policy.requireRequestorEmail) body.text('requestorEmail');
-  checkSubject(profile, request);
+  checkSubject(profile, request, person);
   return addEnrollment(world, person, profile, request);
 }
 
@@ -110,14 +111,17 @@ function modulusBits({ valueBlock }: { valueBlock: { valueHexView: Uint8Array } 
   return BigInt(`0x${Buffer.from(valueBlock.valueHexView).toString('hex')}`).toString(2).length;
 }
 
-/** The computer must have filled in what the profile leaves to it. */
-function checkSubject({ x509 }: Profile, { subject }: pkijs.CertificationRequest): void {
-  for (const { oid, name, source, value, mandatory } of x509.subject) {
-    const given = subject.typesAndValues.filter(({ type }) => type === oid);
-    const isLeftToIt = source === 'USER_INPUT' || source === 'USER_INFO' || source === 'FIXED_VALUE';
-    if (mandatory && isLeftToIt && given.length === 0) throw new Refusal(400, `The request has no ${name}`);
-    if (source === 'FIXED_VALUE' && !given.some((each) => each.value.valueBlock.value === value)) {
-      throw new Refusal(400, `${name} must be ${value}`);
+/** The computer must have filled in what the profile leaves to it, and nobody else's data. */
+function checkSubject({ x509 }: Profile, { subject }: pkijs.CertificationRequest, person: Person): void {
+  for (const { oid, name, source, sourceField = '', value, mandatory } of x509.subject) {
+    const given = subject.typesAndValues
+      .filter(({ type }) => type === oid)
+      .map((attribute) => attribute.value.valueBlock.value);
+    const known = source === 'USER_INFO' ? UserInfo.cast(person).getValue(sourceField) : value;
+    const isMissing = [known ?? []].flat().some((each) => !given.includes(each));
+    if (isMissing) throw new Refusal(400, `${name} must be ${known}`);
+    if (source === 'USER_INPUT' && mandatory && given.length === 0) {
+      throw new Refusal(400, `The request has no ${name}`);
     }
   }
 }
