@@ -28,7 +28,7 @@ export function generateCertRequest(spki: Uint8Array<ArrayBuffer>, info: CertReq
 }
 
 /** The toolkit itself would put all attributes into one set, which is a name of another kind. */
-function toName(attributes: CertRequestRDN[]): pkijs.RelativeDistinguishedNames {
+export function toName(attributes: CertRequestRDN[]): pkijs.RelativeDistinguishedNames {
   const sets = attributes.map(({ oid, type, value }) => {
     const attribute = new pkijs.AttributeTypeAndValue({ type: oid, value: generateValue(type, value) });
     return new asn1js.Set({ value: [attribute.toSchema()] });
