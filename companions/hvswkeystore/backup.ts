@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { UNFINISHED, writeWhole } from './files';
-import { newStretching, type Stretching, seal, stretch, unseal } from './sealing';
+import { GUESSING_COST, newStretching, type Stretching, seal, stretch, unseal } from './sealing';
 import { TokenFolder } from './token-folder';
 
 const FORMAT = 'hvswkeystore-backup-1';
@@ -12,9 +12,6 @@ interface BackupFile extends Stretching {
   format: typeof FORMAT;
   sealed: string;
 }
-
-/** Backups travel, so guessing their password costs more than guessing a PIN. */
-const PASSWORD_COST = 2 ** 17;
 
 function readFiles(folder: string): Record<string, string> {
   const paths = readdirSync(folder, { recursive: true, withFileTypes: true })
@@ -30,7 +27,7 @@ function readFiles(folder: string): Record<string, string> {
 }
 
 export function writeBackup(token: TokenFolder, password: string, path: string): void {
-  const stretching = newStretching(PASSWORD_COST);
+  const stretching = newStretching(GUESSING_COST);
   const content = JSON.stringify({ name: basename(token.path), files: readFiles(token.path) });
   const sealed = seal(stretch(password, stretching), FORMAT, Buffer.from(content));
   const file: BackupFile = { format: FORMAT, ...stretching, sealed: sealed.toString('base64') };
@@ -81,7 +78,7 @@ function parseBackup(text: string): BackupFile {
   } catch {}
   const { format, salt, cost, sealed } = backup ?? {};
   // The cost comes from the file, and a huge one would take all memory.
-  const isSound = typeof salt === 'string' && typeof sealed === 'string' && cost === PASSWORD_COST;
+  const isSound = typeof salt === 'string' && typeof sealed === 'string' && cost === GUESSING_COST;
   if (format !== FORMAT || !isSound) throw new Error('The file is no backup of a key store token');
   return { format, salt, cost, sealed };
 }

@@ -7,8 +7,9 @@ import type { Cryptoki, Handle } from '../../platform/cryptoki/types';
 import { createCryptoki } from '.';
 import type { Settings } from './settings';
 
-export const SO_PIN = 'officer-1234';
-export const PIN = 'user-1234';
+/** Of the form that programs give a token, for which the key store takes less time than for one that people type. */
+export const SO_PIN = '0ff1ce4d5e6f708192a3b4c5d6e7f801';
+export const PIN = '05e24d5e6f708192a3b4c5d6e7f80912';
 
 export const newFolder = () => mkdtempSync(join(homedir(), 'tokens-'));
 

@@ -34,6 +34,15 @@ export interface Stretching {
   cost: number;
 }
 
+/** Whoever gets hold of the files must pay so much for each guess. */
+export const GUESSING_COST = 2 ** 17;
+const KEY_COST = 2 ** 14;
+
+/** Programs give tokens PINs of 128 random bits, in hexadecimal. Nobody can guess one, and their logins are many. */
+export function costOf(pin: string): number {
+  return /^[0-9a-f]{32,}$/.test(pin) ? KEY_COST : GUESSING_COST;
+}
+
 export function newStretching(cost: number): Stretching {
   return { salt: randomBytes(16).toString('base64'), cost };
 }

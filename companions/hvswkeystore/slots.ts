@@ -153,7 +153,7 @@ function readOwnPin(folder: string): string {
   const path = join(folder, 'pin.json');
   const known = readJson<string>(path);
   if (known !== undefined) return known;
-  const pin = randomBytes(24).toString('base64url');
+  const pin = randomBytes(24).toString('hex');
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   writeWhole(path, JSON.stringify(pin));
   return pin;

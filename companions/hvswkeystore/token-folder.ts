@@ -6,7 +6,7 @@ import { isMissing, readJson, syncFolder, writeWhole } from './files';
 import { ENDING, ObjectFolder } from './object-folder';
 import { assertPinAllowed, completeRules, defaultRules, type PinRules } from './pin-rules';
 import { Refusal } from './refusal';
-import { KEY_SIZE, newStretching, type Stretching, seal, stretch, unseal } from './sealing';
+import { costOf, KEY_SIZE, newStretching, type Stretching, seal, stretch, unseal } from './sealing';
 
 /*
  * The form of the files. The tokens folder holds one folder for each token:
@@ -57,7 +57,6 @@ interface PinTimes {
 }
 
 const HEADER = 'token.json';
-const PIN_COST = 2 ** 14;
 const digestOf = (key: Buffer) => createHash('sha256').update(key).digest();
 
 /**
@@ -281,10 +280,11 @@ export class TokenFolder {
         throw new Refusal(CKR.PIN_INVALID);
       }
     }
-    const remembered = newStretching(PIN_COST);
+    const cost = costOf(pin);
+    const remembered = newStretching(cost);
     const current =
       histry > 0 ? [{ ...remembered, digest: digestOf(stretch(pin, remembered)).toString('base64') }] : [];
-    const stretching = newStretching(PIN_COST);
+    const stretching = newStretching(cost);
     const wrapped = seal(stretch(pin, stretching), `${header.serial}/${role}`, key).toString('base64');
     const file: PinFile = { ...stretching, wrapped, earlier: [...current, ...earlier].slice(0, histry) };
     writeWhole(this.contentPath(header, `${role}.json`), JSON.stringify(file));

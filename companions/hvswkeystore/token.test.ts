@@ -237,6 +237,13 @@ it('shows the other tokens while the PIN file of one is unreadable', () => {
   ]);
 });
 
+it('makes guesses at a PIN that people type as dear as those at the password of a backup', () => {
+  const folder = newFolder();
+  const { session } = makeToken(load(folder));
+  session.setPin(PIN, 'typed-1234');
+  expect(JSON.parse(readFileSync(findFile(folder, 'user.json'), 'utf8')).cost).toBe(2 ** 17);
+});
+
 it('never offers the place of a token with a damaged header for a new one, and says what it found', async () => {
   const folder = newFolder();
   const library = load(folder);
