@@ -36,6 +36,11 @@ export interface DateRangePickerProps extends Omit<AntdRangePickerProps, 'value'
 
 const FIELD_FORMAT = 'DD-MMM-YYYY';
 
+/** Moved sideways until it is whole in view: on its field's other side it could leave the window. */
+const CALENDAR_PLACES: GetProps<typeof AntdDatePicker>['builtinPlacements'] = {
+  bottomLeft: { points: ['tl', 'bl'], offset: [0, 4], overflow: { shiftX: true, adjustY: true } },
+};
+
 interface GivenSettings {
   disabled?: unknown;
   showTime?: unknown;
@@ -49,6 +54,7 @@ function usePickerSettings(buttonName: string, { disabled, showTime, onOpenChang
   return {
     picker: 'date' as const,
     format: (date: Dayjs) => formatDate(date, FIELD_FORMAT),
+    builtinPlacements: CALENDAR_PLACES,
     inputReadOnly: true,
     allowClear: { clearIcon: <Icon icon={faXmark} /> },
     prevIcon: <Icon icon={faAngleLeft} />,

@@ -154,6 +154,29 @@ describe('filters', () => {
     ]);
   });
 
+  it('show their calendar whole in a narrow window', async () => {
+    const viewport = page.viewport()!;
+    await page.setViewport({ ...viewport, width: 800 });
+    await click(funnel('Valid to'));
+    await click('.kit-popup .ant-picker-input');
+    const { left, right } = await page.$eval('.ant-picker-panels', (panels) =>
+      panels.getBoundingClientRect().toJSON(),
+    );
+    await page.setViewport(viewport);
+    expect([left >= 0, right <= 800]).toEqual([true, true]);
+  });
+
+  it.each(['[aria-label="Remove Subject (CN) a Filter"]', '.kit-applied-filters > button'])(
+    'leave the keyboard at the heads of the table when the last one goes by %s',
+    async (button) => {
+      const filters = { name: [{ value: 'a', label: 'a', func: 'has' }] };
+      await show('table', JSON.stringify({ meta: { filters }, visibleColumns: [] }));
+      await focus(button);
+      await press('Enter');
+      expect([await tags(), await focused()]).toEqual([[], 'Sort Subject (CN) by none']);
+    },
+  );
+
   it('go tag by tag or all at once, and leave the page as it is', async () => {
     const filters = {
       name: [

@@ -19,15 +19,22 @@ export function getAppliedFilterTags(
 
 /** The bar with every filter in force. */
 export function AppliedFilters({ columns }: { columns: TableColumn[] }) {
-  const { filters, onFilterChange } = useTableContext(FilterContext, 'AppliedFilters');
+  const { filters, onFilterChange, tableRef } = useTableContext(FilterContext, 'AppliedFilters');
   const clearRef = useRef<HTMLButtonElement>(null);
   const tags = getAppliedFilterTags(filters, columns);
   if (tags.length === 0) return null;
 
+  /** The bar goes with its last filter: the keyboard continues at the heads under which it stood. */
+  const leave = () => tableRef.current?.querySelector<HTMLElement>('.kit-table-heads button')?.focus();
+  const clear = () => {
+    leave();
+    onFilterChange();
+  };
   const remove = ({ field, value }: AppliedFilterTag) => {
     const entries = filters?.[field]?.filter((entry) => entry !== value);
     // The tag's button goes with it: the keyboard continues at the bar's own.
-    clearRef.current?.focus();
+    if (tags.length > 1) clearRef.current?.focus();
+    else leave();
     onFilterChange({ ...filters, [field]: entries?.length ? entries : undefined });
   };
   const keys = new Map<string, number>();
@@ -39,7 +46,7 @@ export function AppliedFilters({ columns }: { columns: TableColumn[] }) {
   return (
     <div className="kit-table-line kit-applied-filters">
       <strong>{t('table.appliedFilters', 'Applied filters')}</strong>
-      <button type="button" ref={clearRef} className="kit-text-button" onClick={() => onFilterChange()}>
+      <button type="button" ref={clearRef} className="kit-text-button" onClick={clear}>
         {t('table.clearAll', 'Clear all')}
       </button>
       <div className="kit-applied-tags">
