@@ -30,7 +30,7 @@ export interface TableFooterProps {
 
 export function TableFooter({ paginationType, tableRef, onItemsCounterFetch }: TableFooterProps) {
   const { settings, onPageChange } = useTableContext(PaginationContext, 'TableFooter');
-  const { disableCheckBoxes } = useTableContext(SelectionContext, 'TableFooter');
+  const { disableCheckBoxes, items } = useTableContext(SelectionContext, 'TableFooter');
   const { currentPage, pageSize, totalItems, haveNextPage } = settings;
   const isInfinite = paginationType === PaginationType.INFINITE_SCROLL;
   const loadsMore = isInfinite || paginationType === PaginationType.LOAD_MORE;
@@ -52,6 +52,15 @@ export function TableFooter({ paginationType, tableRef, onItemsCounterFetch }: T
     table.addEventListener('scroll', listener);
     return () => table.removeEventListener('scroll', listener);
   }, [isInfinite, tableRef]);
+  // Rows that don't fill the table leave nothing to scroll.
+  const fillTable = useEffectEvent(() => {
+    const { clientHeight, scrollHeight } = tableRef.current!;
+    if (scrollHeight <= clientHeight && haveNextPage) loadNextPage();
+  });
+  const itemCount = items.length;
+  useEffect(() => {
+    if (isInfinite && itemCount > 0) fillTable();
+  }, [isInfinite, itemCount]);
 
   const isShown = loadsMore
     ? Boolean(totalItems)
@@ -128,11 +137,10 @@ function PageSizeChooser() {
         value={settings.pageSize}
         options={rowsPerPageOptions.map((size) => ({
           value: size,
-          label: `${rowsPerPage} ${size}`,
+          label: size,
+          'aria-label': `${rowsPerPage} ${size}`,
           title: '',
         }))}
-        labelRender={({ value }) => value}
-        optionRender={({ value }) => value}
         size="small"
         popupMatchSelectWidth={false}
         placement="topRight"

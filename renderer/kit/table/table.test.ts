@@ -252,7 +252,9 @@ describe('sorting and paging', () => {
     expect([await footer(), (await cells('name'))[0]]).toEqual(['Showing 75 of 5000', 'Kim Sato 51']);
     expect(await count('[aria-current=page][aria-label="Current page 3"]')).toBe(1);
     await focus('[aria-label="Rows per page combo box"]');
-    await press('Enter', 'ArrowDown', 'Enter');
+    await press('Enter', 'ArrowDown');
+    expect(await page.$('::-p-aria([name="Rows per page 50"][role="option"])')).not.toBeNull();
+    await press('Enter');
     expect([await footer(), (await cells('name')).length]).toEqual(['Showing 50 of 5000', 50]);
   });
 });
@@ -490,6 +492,12 @@ describe('growing tables', () => {
     await scrollToEnd();
     await settle();
     expect(await rows('INFINITE_SCROLL')).toBe(50);
+  });
+
+  it('load more while there is nothing to scroll', async () => {
+    await focus('#INFINITE_SCROLL [role=combobox]');
+    await press('Enter', 'ArrowUp', 'Enter');
+    expect(await rows('INFINITE_SCROLL')).toBe(20);
   });
 
   it('give a column the width of the wider of its head and its first cell', async () => {
