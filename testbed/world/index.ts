@@ -47,11 +47,11 @@ export async function startWorld({ folder, port = 0, tlsPort = 0 }: WorldOptions
   const address = `http://localhost:${await listen(plain, port)}`;
   try {
     const file = new StateFile(folder);
-    const stored = file.load();
-    const state: State = stored ?? { ...structuredClone(exampleAccount), profiles: [] };
+    const state: State = file.load() ?? { ...structuredClone(exampleAccount), profiles: [] };
     const save = () => file.save(state);
     const authorities = new Authorities(address, state.authorities, save);
-    if (!stored) {
+    // Not by the file's absence: it is there as soon as the first authority has a key.
+    if (state.profiles.length === 0) {
       state.profiles = exampleProfiles(await exampleScripts(authorities));
       save();
     }

@@ -73,6 +73,14 @@ export function exampleProfiles(scripts: ScriptInfo[]): Profile[] {
       },
     ],
     [EC_P256, { name: 'Elliptic curve', x509: simple }],
+    [
+      EC_P256,
+      {
+        name: 'Short life',
+        description: 'Its certificates can be renewed from their first day on.',
+        x509: { ...simple, validity: { days: 14 } },
+      },
+    ],
     [ML_DSA, { name: 'ML-DSA', x509: simple }],
     [SLH_DSA, { name: 'SLH-DSA', x509: simple }],
     [

@@ -1,4 +1,4 @@
-import { createHash, X509Certificate } from 'node:crypto';
+import { createHash } from 'node:crypto';
 import type { HksCertRecord, HksEnrollRecord, ProfileInstruction } from '../../../common/cert-profile';
 import { CertStatus, EnrollStatus, SystemType } from '../../../common/enums';
 import type { AccountRecord, AuthConfigRecord, ClientPolicyRecord } from '../../../common/web-service';
@@ -6,6 +6,7 @@ import type { Call } from '../http/call';
 import type { Enrollment, IssuedRecord, Person, Profile } from '../state';
 import type { World } from '../world';
 import { certificatesOf, find, findCertificate, findProfile, profilesOf } from './find';
+import { parseCertificate } from './issuing';
 import type { Caller } from './routes';
 
 /** What the service tells of accounts, people, profiles, enrollments and certificates. */
@@ -68,21 +69,23 @@ export function listInstructions(world: World, call: Call, { person }: Caller): 
 }
 
 export function listCertificates(world: World, call: Call, { person }: Caller): HksCertRecord[] {
-  const wanted = [
-    [call.query('profileId'), (issued: IssuedRecord) => issued.record.certProfileId],
-    [call.query('serialNumber'), (issued: IssuedRecord) => issued.record.serialNumber],
-    [call.query('spkiHashSha256'), (issued: IssuedRecord) => hashOfKey(issued.record.cert)],
-    [call.query('thumbprintSha256'), (issued: IssuedRecord) => issued.record.thumbprintSha256],
-    [call.query('enrollmentId'), (issued: IssuedRecord) => issued.record.enrollmentId],
-  ] as const;
-  return certificatesOf(world, person)
-    .filter((issued) => wanted.every(([value, read]) => value === undefined || read(issued) === value))
-    .map(describeCertificate);
+  const fits = (issued: IssuedRecord) => {
+    const { certProfileId: profileId, serialNumber, thumbprintSha256, enrollmentId } = issued.record;
+    const known = {
+      profileId,
+      serialNumber,
+      thumbprintSha256,
+      enrollmentId,
+      spkiHashSha256: hashOfKey(issued),
+    };
+    return Object.entries(known).every(([name, value]) => (call.query(name) ?? value) === value);
+  };
+  return certificatesOf(world, person).filter(fits).map(describeCertificate);
 }
 
-function hashOfKey(pem: string): string {
-  const key = new X509Certificate(pem).publicKey.export({ type: 'spki', format: 'der' });
-  return createHash('sha256').update(key).digest('hex');
+function hashOfKey(issued: IssuedRecord): string {
+  const key = parseCertificate(issued).subjectPublicKeyInfo.toSchema().toBER();
+  return createHash('sha256').update(new Uint8Array(key)).digest('hex');
 }
 
 export function getCertificate(world: World, call: Call, { person }: Caller): HksCertRecord {
