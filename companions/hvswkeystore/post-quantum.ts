@@ -137,6 +137,8 @@ interface SigningChoice {
   context: Uint8Array;
   hedge: number;
   preHash: PreHash | undefined;
+  /** The caller has hashed the message already. */
+  isDigest: boolean;
 }
 
 function parseMechanism({ keyType }: ParameterSet, { mechanism, parameter }: MechanismRecord): SigningChoice {
@@ -156,20 +158,22 @@ function parseMechanism({ keyType }: ParameterSet, { mechanism, parameter }: Mec
   if (context.length > 255 || !(hedge in CKH) || (isGeneric && !preHash)) {
     throw new Refusal(CKR.MECHANISM_PARAM_INVALID);
   }
-  return { context, hedge, preHash };
+  return { context, hedge, preHash, isDigest: isGeneric };
 }
 
 /** DER of an object identifier below 2.16.840.1.101.3.4.2, without its last arc. */
 const HASH_IDENTIFIERS = Buffer.from('06096086480165030402', 'hex');
 
 /** M' of FIPS 204, sections 5.2 and 5.4, and FIPS 205, section 10.2. */
-function formatMessage({ context, preHash }: SigningChoice, data: Uint8Array): Buffer {
+function formatMessage({ context, preHash, isDigest }: SigningChoice, data: Uint8Array): Buffer {
   const domain = Buffer.of(preHash ? 1 : 0, context.length);
   if (!preHash) return Buffer.concat([domain, context, data]);
   const { name, outputLength, arc } = preHash;
   const options = outputLength === undefined ? {} : { outputLength };
   const identifier = Buffer.concat([HASH_IDENTIFIERS, Buffer.of(arc)]);
-  return Buffer.concat([domain, context, identifier, createHash(name, options).update(data).digest()]);
+  const digest = createHash(name, options).update(data).digest();
+  if (isDigest && data.length !== digest.length) throw new Refusal(CKR.DATA_LEN_RANGE);
+  return Buffer.concat([domain, context, identifier, isDigest ? data : digest]);
 }
 
 export function prepareSignature(

@@ -7,7 +7,15 @@ import { shake256_64 } from '@noble/hashes/sha3.js';
 import { ml_dsa65 } from '@noble/post-quantum/ml-dsa.js';
 import { slh_dsa_sha2_128f } from '@noble/post-quantum/slh-dsa.js';
 import { expect, it } from 'vitest';
-import { CKH, CKP, KeyType, MechanismEnum, ObjectClass, RsaMgf } from '../../platform/cryptoki/constants';
+import {
+  CKH,
+  CKP,
+  CKR,
+  KeyType,
+  MechanismEnum,
+  ObjectClass,
+  RsaMgf,
+} from '../../platform/cryptoki/constants';
 import { type MechanismParameter, MechParams } from '../../platform/cryptoki/types';
 import { load, makeToken, newFolder } from './fixture';
 import signedByOpenssl from './openssl-signatures.json';
@@ -132,9 +140,13 @@ it.each(signedByOpenssl)('takes a private key and a signature of OpenSSL 3.5: $n
   expect(verify()).toBe(false);
 });
 
-it('signs with ML-DSA and SLH-DSA over a hash, named by the mechanism or its parameter', () => {
+it('signs with ML-DSA and SLH-DSA over a hash: its own where the mechanism names it, else the one it is given', () => {
   const makeKeys = (name: 'ML_DSA' | 'SLH_DSA', parameterSet: number) => {
-    const keys = session.generateKeyPair(`${name}_KEY_PAIR_GEN`, { parameterSet }, { sign: true });
+    const keys = session.generateKeyPair(
+      `${name}_KEY_PAIR_GEN`,
+      { parameterSet, verify: true },
+      { sign: true },
+    );
     return { ...keys, value: keys.publicKey.getAttribute('value') };
   };
   const mlDsa = makeKeys('ML_DSA', CKP.ML_DSA_65);
@@ -152,8 +164,13 @@ it('signs with ML-DSA and SLH-DSA over a hash, named by the mechanism or its par
 
   const first = session.createSign(named, mlDsa.privateKey).once(DATA);
   expect(ml_dsa65.prehash(sha512).verify(first, DATA, mlDsa.value, { context: CONTEXT })).toBe(true);
-  const second = session.createSign(generic, slhDsa.privateKey).once(DATA);
+  const digest = shake256_64(DATA);
+  const second = session.createSign(generic, slhDsa.privateKey).once(digest);
   expect(slh_dsa_sha2_128f.prehash(shake256_64).verify(second, DATA, slhDsa.value)).toBe(true);
+  expect(session.createVerify(generic, slhDsa.publicKey).once(digest, second)).toBe(true);
+  expect(() => session.createSign(generic, slhDsa.privateKey).once(DATA)).toThrow(
+    expect.objectContaining({ code: CKR.DATA_LEN_RANGE }),
+  );
 
   const sign = (hedge: CKH) =>
     session.createSign({ name: 'ML_DSA', params: context(undefined, hedge) }, mlDsa.privateKey).once(DATA);

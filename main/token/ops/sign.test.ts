@@ -112,7 +112,9 @@ describe('On a token of the software key store', () => {
     const key = keys[format.replace('HASH-', '')]!;
     const context = Buffer.from('invoices');
     const options = { contextb64: context.toString('base64'), hashAlgo: 'SHA512' };
-    const result = await token.sign(key.certId, sigAlgo, format, datab64, options);
+    // Without a hash in its name the mechanism takes the finished digest.
+    const signed = sigAlgo === 'HASH-ML-DSA' ? Buffer.from(sha512(DATA)).toString('base64') : datab64;
+    const result = await token.sign(key.certId, sigAlgo, format, signed, options);
     expect(result).toMatchObject({ success: true, error: '' });
     const { valueHexView } = pkijs.PublicKeyInfo.fromBER(key.spki).subjectPublicKey.valueBlock;
     const signature = Buffer.from(result.datab64, 'base64');
