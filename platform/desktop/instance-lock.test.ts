@@ -1,3 +1,4 @@
+import { once } from 'node:events';
 import { mkdtempSync, renameSync, rmSync, statSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -44,18 +45,15 @@ describe('the instance lock', () => {
     expect(await create(path).acquire(handover)).toBe(true);
   });
 
-  it('replaces the socket that a killed instance has left', async () => {
+  it('goes to one of several starts at the same moment, also after a killed instance', async () => {
     const path = join(folder, 'instance.sock');
     const server = createServer().listen(path);
-    await new Promise((resolve) => server.once('listening', resolve));
+    await once(server, 'listening');
     // Closing would remove the file: moved away and back, it stays behind as after a kill.
     renameSync(path, `${path}.kept`);
-    await new Promise((resolve) => server.close(resolve));
+    server.close();
+    await once(server, 'close');
     renameSync(`${path}.kept`, path);
-    expect(await create(folder).acquire(handover)).toBe(true);
-  });
-
-  it('goes to one of several starts at the same moment', async () => {
     const results = await Promise.all(Array.from({ length: 8 }, () => create(folder).acquire(handover)));
     expect(results.filter((isHolder) => isHolder)).toHaveLength(1);
   });

@@ -1,8 +1,19 @@
-import { createHash } from 'node:crypto';
-import { chmodSync, mkdirSync, mkdtempSync, rmSync, statSync, symlinkSync } from 'node:fs';
+import { randomUUID } from 'node:crypto';
+import {
+  closeSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { connect, createServer, type Server, type Socket } from 'node:net';
-import { tmpdir, userInfo } from 'node:os';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
+import { openLocked } from './file-lock';
 
 /** What a second start hands to the instance that is already running. */
 export interface Handover {
@@ -11,15 +22,20 @@ export interface Handover {
   data: unknown;
 }
 
+const LOCK_NAME = 'instance.lock';
 const SOCKET_NAME = 'instance.sock';
+/** On Windows a file names the pipe that stands in for the socket. */
+const PIPE_NAME = 'instance.pipe';
 /** Systems cut the address of a socket at 104 or 108 bytes. */
 const ADDRESS_LIMIT = 100;
 const HANDOVER_LIMIT_BYTES = 1024 * 1024;
 const HANDOVER_TIMEOUT_MS = 5_000;
+const RETRY_MS = 20;
 
-/** One instance for each application home: whoever listens on the home's socket is it. */
+/** One instance for each application home: whoever holds the home's lock file is it, and listens for the others. */
 export class InstanceLock {
   private server: Server | undefined;
+  private file: number | undefined;
 
   constructor(
     private readonly home: string,
@@ -27,56 +43,56 @@ export class InstanceLock {
   ) {}
 
   get isHeld(): boolean {
-    return this.server !== undefined;
+    return this.file !== undefined;
   }
 
   /** True when this process holds the lock now. Otherwise the holder has received the handover. */
   async acquire(handover: Handover): Promise<boolean> {
     if (this.isHeld) return true;
     mkdirSync(this.home, { recursive: true, mode: 0o700 });
+    const end = Date.now() + HANDOVER_TIMEOUT_MS;
     for (;;) {
-      const before = this.socketId();
-      if (before !== undefined && (await handOver(this.home, handover))) return false;
-      // Nobody listens any more. Unless another start was quicker, the socket is replaced.
-      if (this.socketId() !== before) continue;
-      rmSync(join(this.home, SOCKET_NAME), { force: true });
-      if (await this.listen()) return true;
+      this.file = openLocked(join(this.home, LOCK_NAME));
+      if (this.isHeld) break;
+      // A holder that has just started doesn't listen yet, and one that ends no longer does.
+      if ((await handOver(this.home, handover)) || Date.now() > end) return false;
+      await delay(RETRY_MS);
     }
+    await this.listen();
+    return true;
   }
 
   release(): void {
-    if (!this.server) return;
-    this.server.close();
+    if (this.file === undefined) return;
+    this.server?.close();
     this.server = undefined;
-    if (process.platform !== 'win32') rmSync(join(this.home, SOCKET_NAME), { force: true });
+    this.removeAddress();
+    closeSync(this.file);
+    this.file = undefined;
   }
 
-  private socketId(): string | undefined {
-    // A named pipe of Windows vanishes with its process, so each start has to try it.
-    if (process.platform === 'win32') return 'pipe';
-    const found = statSync(join(this.home, SOCKET_NAME), { throwIfNoEntry: false });
-    return found && `${found.ino} ${found.ctimeMs}`;
+  private removeAddress(): void {
+    for (const name of [SOCKET_NAME, PIPE_NAME]) rmSync(join(this.home, name), { force: true });
   }
 
-  private listen(): Promise<boolean> {
+  private async listen(): Promise<void> {
+    // What a killed instance has left.
+    this.removeAddress();
     const server = createServer((socket) => this.receive(socket));
-    return withAddress(
-      this.home,
-      (address) =>
-        new Promise((resolve, reject) => {
-          server.once('error', (error: NodeJS.ErrnoException) => {
-            if (error.code === 'EADDRINUSE') resolve(false);
-            else reject(error);
-          });
-          const earlierMask = process.platform === 'win32' ? undefined : process.umask(0o177);
-          server.listen(address, () => {
-            if (process.platform !== 'win32') chmodSync(join(this.home, SOCKET_NAME), 0o600);
-            this.server = server;
-            resolve(true);
-          });
-          if (earlierMask !== undefined) process.umask(earlierMask);
-        }),
-    );
+    this.server = server;
+    if (process.platform === 'win32') {
+      // Everybody on the machine can take a pipe's name first, and would be handed the answers of sign-ins.
+      const name = randomUUID();
+      await listenAt(server, pipeAddress(name));
+      writeFileSync(join(this.home, PIPE_NAME), name);
+      return;
+    }
+    await withAddress(this.home, (address) => {
+      const earlierMask = process.umask(0o177);
+      const listening = listenAt(server, address);
+      process.umask(earlierMask);
+      return listening;
+    });
   }
 
   private receive(socket: Socket): void {
@@ -101,30 +117,38 @@ export class InstanceLock {
   }
 }
 
-/** False when nobody listens. */
-function handOver(home: string, handover: Handover): Promise<boolean> {
-  return withAddress(
-    home,
-    (address) =>
-      new Promise((resolve) => {
-        const socket = connect(address, () => socket.end(JSON.stringify(handover)));
-        // A holder that is too busy to read still holds the lock.
-        socket.setTimeout(HANDOVER_TIMEOUT_MS, () => socket.destroy());
-        socket.on('error', (error: NodeJS.ErrnoException) => {
-          if (error.code === 'ECONNREFUSED' || error.code === 'ENOENT') resolve(false);
-        });
-        socket.on('close', () => resolve(true));
-        socket.resume();
-      }),
-  );
+function listenAt(server: Server, address: string): Promise<void> {
+  return new Promise((resolve, reject) => {
+    server.once('error', reject);
+    server.listen(address, resolve);
+  });
 }
+
+/** False when nobody listens. */
+async function handOver(home: string, handover: Handover): Promise<boolean> {
+  if (process.platform !== 'win32') return withAddress(home, (address) => send(address, handover));
+  const file = join(home, PIPE_NAME);
+  const name = existsSync(file) ? readFileSync(file, 'utf8') : '';
+  return name !== '' && send(pipeAddress(name), handover);
+}
+
+function send(address: string, handover: Handover): Promise<boolean> {
+  return new Promise((resolve) => {
+    const socket = connect(address, () => socket.end(JSON.stringify(handover)));
+    // A holder that is too busy to read still holds the lock.
+    socket.setTimeout(HANDOVER_TIMEOUT_MS, () => socket.destroy());
+    socket.on('error', (error: NodeJS.ErrnoException) => {
+      if (error.code === 'ECONNREFUSED' || error.code === 'ENOENT') resolve(false);
+    });
+    socket.on('close', () => resolve(true));
+    socket.resume();
+  });
+}
+
+const pipeAddress = (name: string) => `\\\\.\\pipe\\keyward-${name}`;
 
 /** A long home is reached through a short link, which only this user can enter. */
 async function withAddress<T>(home: string, work: (address: string) => Promise<T>): Promise<T> {
-  if (process.platform === 'win32') {
-    const id = createHash('sha256').update(`${userInfo().username}\n${home}`).digest('hex').slice(0, 32);
-    return work(`\\\\.\\pipe\\keyward-${id}`);
-  }
   const address = join(home, SOCKET_NAME);
   if (Buffer.byteLength(address) <= ADDRESS_LIMIT) return work(address);
   const folder = mkdtempSync(join(tmpdir(), 'kw-'));
