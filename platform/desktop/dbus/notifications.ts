@@ -56,12 +56,15 @@ export class BusNotifications {
 
   private async connect(): Promise<ClientInterface> {
     const service = (await this.bus.object(NAME, '/org/freedesktop/Notifications')).getInterface(NAME);
+    // A signal can come together with the answer that tells the notification's number, and be heard before it.
     service.on('ActionInvoked', (id: number, key: string) => {
-      this.shown.get(id)?.emit(key === CLICK ? 'click' : 'action');
+      setImmediate(() => this.shown.get(id)?.emit(key === CLICK ? 'click' : 'action'));
     });
     service.on('NotificationClosed', (id: number) => {
-      this.shown.get(id)?.onClosed();
-      this.shown.delete(id);
+      setImmediate(() => {
+        this.shown.get(id)?.onClosed();
+        this.shown.delete(id);
+      });
     });
     return service;
   }
