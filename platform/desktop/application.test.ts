@@ -1,6 +1,6 @@
 import { type ChildProcess, execFile, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import puppeteer from 'puppeteer-core';
@@ -112,6 +112,10 @@ describe('the end of the program', () => {
     program.kill('SIGKILL');
     await exit;
     await expectNoBrowser();
+    // As it looks when the computer has got another name since.
+    const lock = join(machine.home, 'application/browser/SingletonLock');
+    rmSync(lock, { force: true });
+    symlinkSync('elsewhere-1', lock);
     await start().hears('loaded');
   });
 });
@@ -138,14 +142,16 @@ describe('a second start', () => {
     vi.stubEnv('TMPDIR', scratch);
     const second = start('box');
     vi.unstubAllEnvs();
-    const [profile] = await vi.waitFor(() => {
-      const found = readdirSync(scratch);
-      readFileSync(join(scratch, found[0]!, 'DevToolsActivePort'));
-      return found;
+    const [port] = await vi.waitFor(() => {
+      const profile = readdirSync(scratch).find((name) => name.startsWith('keyward-'));
+      // The browser creates the file before it writes, and opens its port before its first window.
+      const port = /^\d+(?=\n)/.exec(readFileSync(join(scratch, profile!, 'DevToolsActivePort'), 'utf8'));
+      expect(port).not.toBeNull();
+      return port!;
     }, 30_000);
-    const port = readFileSync(join(scratch, profile!, 'DevToolsActivePort'), 'utf8').split('\n')[0];
     const browser = await puppeteer.connect({ browserURL: `http://127.0.0.1:${port}` });
-    const [page] = await browser.pages();
+    const target = await browser.waitForTarget((one) => one.type() === 'page');
+    const page = await target.page();
     const button = await page!.waitForSelector('button');
     await button!.click().catch(() => undefined);
     expect(await second.exit).toBe(1);

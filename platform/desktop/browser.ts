@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync, mkdtempSync, readFileSync, readlinkSync, rmSync, writeFileSync } from 'node:fs';
+import { hostname, tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import puppeteer, { type Browser, type Page, type Target } from 'puppeteer-core';
 import { preferredLanguages } from '../host';
@@ -10,7 +10,8 @@ import type { DesktopLog } from './types';
 /** Every window begins with this page. An application window needs an address, and this one needs no network. */
 const BLANK_PAGE = 'data:text/html,<title>%20</title>';
 const OPEN_TIMEOUT_MS = 20_000;
-const CLOSE_TIMEOUT_MS = 5_000;
+/** On a busy machine the browser writes for long what the pages have stored. */
+const CLOSE_TIMEOUT_MS = 20_000;
 
 const ARGUMENTS = [
   '--remote-debugging-pipe',
@@ -72,6 +73,8 @@ export class Chromium {
   private awaited: ((target: Target) => void) | undefined;
   private pageCount = 0;
   private temporaryProfile: string | undefined;
+  /** The end of the latest browser process, once it is asked for or has begun. */
+  private ending: Promise<void> = Promise.resolve();
 
   constructor(private readonly options: ChromiumOptions) {}
 
@@ -94,19 +97,23 @@ export class Chromium {
   /** Waits for openings and closings that are under way. */
   async settled(): Promise<void> {
     await this.openings;
+    await this.ending;
   }
 
   /** Ends the browser in order, so that it writes what the pages have stored. */
   async close(): Promise<void> {
     const { browser } = this;
-    if (!browser) return;
-    this.browser = undefined;
-    const browserProcess = browser.process();
-    const gone = exited(browserProcess);
-    await Promise.race([browser.close().catch(() => undefined), wait(CLOSE_TIMEOUT_MS)]);
-    await Promise.race([gone, wait(CLOSE_TIMEOUT_MS)]);
-    kill(browserProcess);
-    this.removeTemporaryProfile();
+    if (browser) {
+      this.browser = undefined;
+      this.ending = this.end(browser);
+      // The library's own way kills a browser that ends by itself meanwhile, and that one still writes.
+      const session = await browser
+        .target()
+        .createCDPSession()
+        .catch(() => undefined);
+      await session?.send('Browser.close').catch(() => undefined);
+    }
+    await this.ending;
   }
 
   /** Ends the browser at once; for the last moment of the program. */
@@ -121,7 +128,9 @@ export class Chromium {
     if (!executablePath) {
       throw new Error('No browser of the Chromium family was found. Install one, or name it in HKW_BROWSER.');
     }
+    await this.ending;
     const profile = this.options.profile() ?? this.createTemporaryProfile();
+    removeForeignLock(profile);
     const languages = preferredLanguages().join();
     setPreferences(join(profile, 'Default', 'Preferences'), {
       ...PREFERENCES,
@@ -149,11 +158,15 @@ export class Chromium {
     browser.once('disconnected', () => {
       if (this.browser !== browser) return;
       this.browser = undefined;
+      this.ending = this.end(browser);
       if (this.pageCount > 0) this.options.onGone();
-      kill(browser.process());
     });
     await this.watchDownloads(browser);
-    const first = await browser.waitForTarget(isPage, { timeout: OPEN_TIMEOUT_MS });
+    const first = await Promise.race([
+      browser.waitForTarget(isPage, { timeout: OPEN_TIMEOUT_MS }),
+      exited(browser.process()).then(() => undefined),
+    ]);
+    if (!first) throw new Error('The browser ended at its start');
     browser.on('targetcreated', (target) => this.onTarget(target));
     return pageOf(first);
   }
@@ -207,6 +220,14 @@ export class Chromium {
       .catch(() => undefined);
   }
 
+  /** Waits for the process, and uses force only when it hangs. */
+  private async end(browser: Browser): Promise<void> {
+    const browserProcess = browser.process();
+    await Promise.race([exited(browserProcess), wait(CLOSE_TIMEOUT_MS)]);
+    kill(browserProcess);
+    this.removeTemporaryProfile();
+  }
+
   private createTemporaryProfile(): string {
     this.temporaryProfile = mkdtempSync(join(tmpdir(), 'keyward-'));
     return this.temporaryProfile;
@@ -230,6 +251,19 @@ async function pageOf(target: Target): Promise<Page> {
   const page = await target.page();
   if (!page) throw new Error('The window closed while it was opening');
   return page;
+}
+
+/**
+ * After an unclean end and a new name of this computer the browser takes its own profile for one that another
+ * computer uses, and asks. The profile is this program's alone.
+ */
+function removeForeignLock(profile: string): void {
+  const lock = join(profile, 'SingletonLock');
+  try {
+    if (readlinkSync(lock).replace(/-\d+$/, '') !== hostname()) rmSync(lock);
+  } catch {
+    // There is none.
+  }
 }
 
 function setPreferences(file: string, preferences: object): void {
