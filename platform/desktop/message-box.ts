@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs';
 import type { Page } from 'puppeteer-core';
 import type { DesktopLog, MessageBoxOptions } from './types';
+import { raise } from './window';
 
 const WIDTH = 460;
 
@@ -13,11 +14,16 @@ interface Box {
   icon?: string;
 }
 
-/** Shows message boxes one after the other, each in a window of its own. */
+interface OpenBox {
+  answer: Promise<number>;
+  /** There once the box can be seen. */
+  raise?: () => Promise<void>;
+}
+
+/** Shows message boxes, each in a window of its own. */
 export class MessageBoxes {
-  /** The boxes that are open or waiting, by their contents. */
-  private readonly pending = new Map<string, Promise<number>>();
-  private last: Promise<unknown> = Promise.resolve();
+  /** The boxes that are open, by their contents. */
+  private readonly open = new Map<string, OpenBox>();
 
   constructor(
     private readonly openPage: () => Promise<Page>,
@@ -27,15 +33,21 @@ export class MessageBoxes {
   /** A box that says the same as one still open is that one: a failing job must not fill the screen. */
   show(options: MessageBoxOptions): Promise<number> {
     const key = JSON.stringify(options);
-    const earlier = this.pending.get(key);
-    if (earlier) return earlier;
-    const answer = this.last.then(() => this.ask(options)).finally(() => this.pending.delete(key));
-    this.pending.set(key, answer);
-    this.last = answer;
+    const earlier = this.open.get(key);
+    if (earlier) {
+      earlier.raise?.().catch((error) => this.log.debug(`A message box stays where it is: ${error.message}`));
+      return earlier.answer;
+    }
+    const box: Partial<OpenBox> = {};
+    const answer = this.ask(options, box).finally(() => this.open.delete(key));
+    this.open.set(key, Object.assign(box, { answer }));
     return answer;
   }
 
-  private async ask({ buttons = ['OK'], icon, detail = '', ...rest }: MessageBoxOptions): Promise<number> {
+  private async ask(
+    { buttons = ['OK'], icon, detail = '', ...rest }: MessageBoxOptions,
+    opened: Partial<OpenBox>,
+  ): Promise<number> {
     const byFrame = buttons.length - 1;
     let page: Page;
     try {
@@ -51,7 +63,7 @@ export class MessageBoxes {
       page.browser().once('disconnected', () => resolve(byFrame));
     });
     const box = { ...rest, detail, buttons, icon: icon && imageAddress(icon) };
-    const pressed = this.fill(page, box).catch((error) => {
+    const pressed = this.fill(page, box, opened).catch((error) => {
       this.log.debug(`A message box has ended: ${error.message}`);
       return byFrame;
     });
@@ -60,7 +72,7 @@ export class MessageBoxes {
     return answer;
   }
 
-  private async fill(page: Page, box: Box): Promise<number> {
+  private async fill(page: Page, box: Box, opened: Partial<OpenBox>): Promise<number> {
     // The empty page may still be on its way, and would wipe the box away.
     await page.goto('data:text/html,<!doctype html><meta charset="utf-8">');
     const [height, left, top] = await page.evaluate(draw, box, WIDTH);
@@ -70,7 +82,8 @@ export class MessageBoxes {
     await session.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'normal' } });
     const bounds = { left, top, width: WIDTH, height };
     await session.send('Browser.setWindowBounds', { windowId, bounds });
-    await page.bringToFront();
+    opened.raise = () => raise(page, session);
+    await opened.raise();
     return page.evaluate(() => (globalThis as unknown as { pressed: Promise<number> }).pressed);
   }
 }

@@ -81,13 +81,7 @@ export class BrowserWindow extends Emitter<WindowEvents> implements DesktopWindo
   }
 
   focus(): void {
-    this.changeFrame(async (page, session) => {
-      const { windowId, bounds } = await session.send('Browser.getWindowForTarget');
-      if (bounds.windowState === 'minimized') {
-        await session.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'normal' } });
-      }
-      await page.bringToFront();
-    });
+    this.changeFrame(raise);
   }
 
   setTitle(title: string): void {
@@ -276,6 +270,15 @@ export class BrowserWindow extends Emitter<WindowEvents> implements DesktopWindo
 }
 
 type Bounds = Protocol.Browser.Bounds;
+
+/** Brings a page's window to the front, also when it is minimised. */
+export async function raise(page: Page, session: CDPSession): Promise<void> {
+  const { windowId, bounds } = await session.send('Browser.getWindowForTarget');
+  if (bounds.windowState === 'minimized') {
+    await session.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'normal' } });
+  }
+  await page.bringToFront();
+}
 
 /** Runs in the page. The empty page that a window begins with has no such function. */
 function callInPage(name: string, text: string): void {

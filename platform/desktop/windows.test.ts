@@ -402,17 +402,17 @@ describe('a message box', () => {
     expect(await closed).toBe(1);
   });
 
-  it('shows one at a time, the same text once, and what it says as plain text', async () => {
+  it('shows the same text once, what it says as plain text, and another box beside it', async () => {
     const first = desktop.showErrorBox('Critical', '<b>broken</b>');
     const repeated = desktop.showErrorBox('Critical', '<b>broken</b>');
-    const second = desktop.showErrorBox('Another', 'also broken');
+    const second = desktop.showMessageBox(question);
+    await press('Updates', 'No');
+    expect(await second).toBe(1);
     const page = await boxPage('Critical');
     expect(await page.evaluate(() => document.body.textContent)).toContain('<b>broken</b>');
     expect(await client!.pages()).toHaveLength(1);
     await press('Critical', 'OK');
     await Promise.all([first, repeated]);
-    await press('Another', 'OK');
-    await second;
   });
 });
 
