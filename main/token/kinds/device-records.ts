@@ -50,7 +50,7 @@ export function findRecord<T extends { id: string }>(
   try {
     const objects = findObjects(crypto.session, kind, id);
     if (objects.length !== 1) log.warn(`findRecord():id = ${id}, found = ${objects.length}`);
-    const [object] = objects;
+    const object = objects.at(-1);
     if (!object) return { success: false, error: '' };
     return { success: true, error: '', object, value: read(kind, object) };
   } catch (error) {
@@ -77,7 +77,7 @@ export function listRecords<T extends { id: string }>(
   }
 }
 
-/** In place of what was stored under the same id. */
+/** In place of what was stored under the same id: of several objects the last one counts. */
 export function storeRecord<T extends { id: string }>(
   session: Session,
   kind: RecordKind<T>,
@@ -87,7 +87,11 @@ export function storeRecord<T extends { id: string }>(
   const value = Buffer.from(JSON.stringify(record));
   session.create({ ...template(kind, record.id), value });
   // Not before: whatever happens in between, one of them is there.
-  for (const object of former) session.destroy(object);
+  try {
+    for (const object of former) session.destroy(object);
+  } catch (error) {
+    log.warn(`storeRecord():id = ${record.id}, a former object stays: ${error}`);
+  }
 }
 
 export function removeRecord<T extends { id: string }>(

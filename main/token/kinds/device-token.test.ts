@@ -4,17 +4,11 @@ import { join } from 'node:path';
 import { fromBER } from 'asn1js';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { DeviceSetting } from '../../../common/device-setting';
-import { KeyStoreIds, UserType } from '../../../common/enums';
+import { UserType } from '../../../common/enums';
 import { ObjectClass } from '../../../platform/cryptoki/constants';
 import type { Cryptoki } from '../../../platform/cryptoki/types';
-import {
-  initializeToken,
-  loadToken,
-  openModule,
-  PIN,
-  SO_PIN,
-  softwareLibrary,
-} from '../../../testbed/harness/tokens';
+import { openDeviceToken } from '../../../testbed/harness/device-token';
+import { PIN, SO_PIN, softwareLibrary } from '../../../testbed/harness/tokens';
 import { issue, toDer } from '../../../testbed/world/certificates';
 import { TOKEN_DIR } from '../../core/context-utils';
 import { Misc } from '../../core/misc';
@@ -34,16 +28,9 @@ let lib: Cryptoki;
 let token: DeviceToken;
 const lines = watchLog();
 
-/** What a start of the program finds in the folder. */
 async function open(): Promise<DeviceToken> {
   lib = Object.create(softwareLibrary({ folder }));
-  const module = openModule(lib, { id: KeyStoreIds.HVSWKS, type: 'SWToken' });
-  const labels = lib.C_GetSlotList(true).map((slot) => lib.C_GetTokenInfo(slot).label.trimEnd());
-  const slot = labels.indexOf(DeviceToken.LABEL);
-  return (await loadToken(
-    module,
-    slot < 0 ? initializeToken(module, DeviceToken.LABEL) : slot,
-  )) as DeviceToken;
+  return openDeviceToken(lib);
 }
 
 async function restart(): Promise<void> {
@@ -63,8 +50,6 @@ async function readObjects() {
 beforeEach(async () => {
   folder = mkdtempSync(join(homedir(), 'device-'));
   token = await open();
-  await token.changePIN(PIN, await token.userPin(), UserType.USER);
-  await token.changePIN(SO_PIN, await token.soPin(), UserType.SO);
 });
 
 afterEach(async () => {
@@ -119,7 +104,8 @@ describe('Registrations', () => {
     const destroy = vi.spyOn(lib, 'C_DestroyObject').mockImplementation(() => {
       throw new Error('interrupted');
     });
-    expect(await token.setDeviceSetting(setting('a', 'bob'))).toEqual(failed('interrupted'));
+    expect(await token.setDeviceSetting(setting('a', 'bob'))).toEqual(succeeded);
+    expect(await token.getDeviceSetting('a')).toEqual(setting('a', 'bob'));
     destroy.mockRestore();
     expect(await readObjects()).toHaveLength(2);
     expect(await token.setDeviceSetting(setting('a', 'carol'))).toEqual(succeeded);
