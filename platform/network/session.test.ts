@@ -115,6 +115,22 @@ describe('a proxy that demands a log-in', () => {
     expect(onLogin).toHaveBeenCalledTimes(2);
   });
 
+  it.each([
+    { challenge: 'Negotiate, Digest realm="x, Basic y", nonce="1", BASIC realm="office"', sees: 'logs in' },
+    { challenge: 'NTLM', sees: 'fails' },
+    { challenge: 'Digest realm="x, Basic y", nonce="1"', sees: 'fails' },
+  ])('$sees where the proxy asks for $challenge', async ({ challenge, sees }) => {
+    const port = await web();
+    const { port: proxyPort, requests } = await proxy({ login: 'ann:pä:ss', challenge });
+    session.setProxy({ mode: 'fixed_servers', proxyRules: `http://127.0.0.1:${proxyPort}` });
+    const answer = session.request({ url: `http://shop.example:${port}/`, onLogin });
+    if (sees === 'logs in') expect((await answer).statusCode).toBe(200);
+    else
+      await expect(answer).rejects.toMatchObject({ cause: { message: expect.stringContaining(challenge) } });
+    // Without a second request no password was sent.
+    expect(requests).toHaveLength(sees === 'logs in' ? 2 : 1);
+  });
+
   it('asks again for a wrong password, and its refusal stands when there is no answer', async () => {
     const { port: proxyPort } = await proxy({ login: 'ann:right' });
     session.setProxy({ mode: 'fixed_servers', proxyRules: `http://127.0.0.1:${proxyPort}` });

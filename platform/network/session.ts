@@ -170,9 +170,16 @@ export class NetworkSession {
     if (!isProxy && response.statusCode !== 401) return false;
     const { host, port } = isProxy ? proxy : addressOf(url);
     const key = isProxy ? proxyEntry(proxy) : url.origin;
-    const challenge = response.headers[isProxy ? 'proxy-authenticate' : 'www-authenticate'] ?? '';
+    const challenge = String(response.headers[isProxy ? 'proxy-authenticate' : 'www-authenticate'] ?? '');
     this.credentials.delete(key);
-    const answer = request.onLogin?.({ isProxy, host, port, challenge: String(challenge) });
+    if (!offersBasic(challenge)) {
+      // The other schemes exist to keep the password off the line. Basic would send it readable.
+      if (!isProxy) return false;
+      throw new NetError('ERR_TUNNEL_CONNECTION_FAILED', {
+        cause: new Error(`The proxy accepts no Basic authentication. It asks for: ${challenge}`),
+      });
+    }
+    const answer = request.onLogin?.({ isProxy, host, port, challenge });
     if (answer) {
       const pair = Buffer.from(`${answer.userName}:${answer.password}`).toString('base64');
       this.credentials.set(key, `Basic ${pair}`);
@@ -303,6 +310,11 @@ async function createSystemResolver(): Promise<Resolver> {
     const proxy = chooseSystemProxy(settings, url);
     return answer ?? (proxy ? proxyEntry(proxy) : 'DIRECT');
   };
+}
+
+/** Whether Basic stands among the schemes of a challenge, outside its quoted texts. */
+function offersBasic(challenge: string): boolean {
+  return /(?<![^\s,])basic(?![^\s,])/i.test(challenge.replace(/"(?:\\.|[^"\\])*"/g, ''));
 }
 
 function addressOf(url: URL): { host: string; port: number } {

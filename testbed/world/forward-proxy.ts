@@ -12,6 +12,8 @@ export interface ForwardProxy {
 export interface ProxyOptions {
   /** "name:password" that it demands. */
   login?: string;
+  /** How it asks for the log-in: in the Basic form unless given. */
+  challenge?: string;
   /** Speaks TLS to its clients. */
   tls?: ServerOptions;
   /** Status of every answer to CONNECT, in place of a tunnel. */
@@ -21,12 +23,13 @@ export interface ProxyOptions {
 /** A real HTTP proxy on loopback. It reaches every host name on this computer, so that names can be made up. */
 export async function startForwardProxy({
   login,
+  challenge: scheme = 'Basic realm="office"',
   tls,
   refuseTunnel,
 }: ProxyOptions = {}): Promise<ForwardProxy> {
   const requests: string[] = [];
   const expected = login && `Basic ${Buffer.from(login).toString('base64')}`;
-  const challenge = { 'Proxy-Authenticate': 'Basic realm="office"' };
+  const challenge = { 'Proxy-Authenticate': scheme };
 
   const server = tls ? createTlsServer(tls) : createServer();
   server.on('request', (incoming, answer) => {
