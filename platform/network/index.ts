@@ -4,6 +4,7 @@ import { NetworkSession } from './session';
 export type { CertificateCheck, CertificateHook } from './certificate-check';
 export { isOnline, resolveHost } from './host-network';
 export { NetError } from './net-error';
+export { parseRoutes } from './proxy-server';
 export * from './session';
 
 // By default the runtime leaves an address of a server for the next one after 250 ms, for good. On a slow line

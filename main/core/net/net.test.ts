@@ -81,11 +81,22 @@ describe('a request', () => {
   });
 
   it.each([
-    { name: 'never answers', head: '' },
-    { name: 'stops in the middle of its answer', head: 'HTTP/1.1 200 OK\r\nContent-Length: 9\r\n\r\nabc' },
-  ])('to a server that $name ends with its time-out, and the next one goes on', async ({ head }) => {
+    { name: 'never answers', url: () => tcp('') },
+    {
+      name: 'stops in the middle of its answer',
+      url: () => tcp('HTTP/1.1 200 OK\r\nContent-Length: 9\r\n\r\nabc'),
+    },
+    {
+      name: 'drips its answer',
+      url: () =>
+        web((_, response) => {
+          const dripping = setInterval(() => response.write('.'), 20);
+          response.on('close', () => clearInterval(dripping));
+        }),
+    },
+  ])('to a server that $name ends with its time-out, and the next one goes on', async ({ url }) => {
     const good = await web((_, response) => void response.end('good'));
-    const stalled = network.fetch({ url: await tcp(head), timeout: 0.3 });
+    const stalled = network.fetch({ url: await url(), timeout: 0.3 });
     const next = network.fetch({ url: good });
     const error = await stalled.catch((reason) => reason);
     expect(error).toBeInstanceOf(NetConnException);
@@ -191,7 +202,8 @@ describe('the proxy for the TLS client program', () => {
     { answer: 'HTTPS p.example:443', is: { type: 'HTTPS', server: 'p.example', port: '443' } },
     { answer: 'PROXY [2001:db8::1]:80', is: { type: 'HTTP', server: '2001:db8::1', port: '80' } },
     { answer: 'SOCKS5 p.example:1080', is: DIRECT },
-    { answer: 'PROXY p.example', is: DIRECT },
+    { answer: 'proxy p.example:8080', is: { type: 'HTTP', server: 'p.example', port: '8080' } },
+    { answer: 'PROXY p.example', is: { type: 'HTTP', server: 'p.example', port: '80' } },
   ])('is taken from "$answer" without a probe', async ({ answer, is }) => {
     vi.spyOn(defaultSession, 'resolveProxy').mockResolvedValue(answer);
     const probe = vi.spyOn(proxies, 'isProxyReachable');

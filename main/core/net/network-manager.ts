@@ -21,13 +21,16 @@ const log = Logger.getLogger('NetworkManager');
 
 const LOCKNAME = 'NetworkManager';
 
+/** Far above every list of revoked certificates. */
+const MAX_BODY_BYTES = 256 * 1024 * 1024;
+
 export interface FetchRequest {
   url: string;
   method?: string;
   headers?: Record<string, string>;
   /** Text, bytes, or an object that is sent as JSON. */
   body?: unknown;
-  /** Seconds to wait for the answer, and for each further part of it; 0 sets no limit. */
+  /** Seconds to wait for the whole answer; 0 sets no limit. */
   timeout?: number;
 }
 
@@ -91,12 +94,13 @@ export class NetworkManager extends Manager {
     return addresses[0];
   }
 
-  /** @param onData called for each part of the body */
-  async handleResponse(response: IncomingMessage, onData = () => {}): Promise<FetchResponse> {
+  async handleResponse(response: IncomingMessage): Promise<FetchResponse> {
     const chunks: Buffer[] = [];
+    let length = 0;
     for await (const chunk of response) {
-      onData();
       chunks.push(chunk);
+      length += chunk.length;
+      if (length > MAX_BODY_BYTES) throw new NetError('ERR_FILE_TOO_BIG');
     }
     const data = Buffer.concat(chunks);
     return {
@@ -125,9 +129,8 @@ export class NetworkManager extends Manager {
         onLogin: this.loginHandler(),
         ...encodeBody(headers, body),
       });
-      // A server that stops in the middle of its answer must not keep all other requests waiting.
-      limit.restart();
-      return await this.handleResponse(response, () => limit.restart()).catch((error) => {
+      // The limit goes on: a server that drips its answer must not keep all other requests waiting.
+      return await this.handleResponse(response).catch((error) => {
         if (!limit.isOver) throw error;
         throw new NetError('ERR_TIMED_OUT');
       });
@@ -156,6 +159,7 @@ export class NetworkManager extends Manager {
 
   private toUserError(text: string, url: string, cause: Error): Error {
     log.error(`fetch():error event with error = ${text}`);
+    if (cause.cause) log.info(`fetch():cause = ${Misc.getErrMsg(cause.cause)}`);
     log.info(`fetch():isonline = ${this.isOnline()}`);
     defaultSession.resolveProxy(url).then(
       (proxy) => log.info(`fetch():Proxy Used while fetch ${proxy}`),
@@ -182,30 +186,25 @@ function proxyCredentials(isTried: boolean): Credentials {
   return { userName: authInfo.userName, password: authInfo.password };
 }
 
-/** Aborts a request when the server lets it wait for too long. */
+/** Aborts a request that takes too long. */
 class WaitLimit {
   private readonly control = new AbortController();
-  private timer: NodeJS.Timeout | undefined;
+  private readonly timer: NodeJS.Timeout | undefined;
   isOver = false;
 
   /** @param seconds 0 or less sets no limit */
-  constructor(private readonly seconds: number) {
-    if (seconds > 0) log.info(`fetch():Setting timeout to ${seconds} sec`);
-    this.restart();
+  constructor(seconds: number) {
+    if (seconds <= 0) return;
+    log.info(`fetch():Setting timeout to ${seconds} sec`);
+    this.timer = setTimeout(() => {
+      log.error(`fetch():fetch Timeout after ${seconds} sec`);
+      this.isOver = true;
+      this.control.abort();
+    }, seconds * 1000);
   }
 
   get signal(): AbortSignal {
     return this.control.signal;
-  }
-
-  restart(): void {
-    this.end();
-    if (this.seconds <= 0) return;
-    this.timer = setTimeout(() => {
-      log.error(`fetch():fetch Timeout after ${this.seconds} sec`);
-      this.isOver = true;
-      this.control.abort();
-    }, this.seconds * 1000);
   }
 
   end(): void {

@@ -1,8 +1,12 @@
 import { connect } from 'node:net';
 import AsyncLock from 'async-lock';
 import type { ProxyAuthInfo, ProxySettings } from '../../../common/configuration';
-import { isValidPort } from '../../../common/validators';
-import { defaultSession, type NetworkSession, type ProxyConfig } from '../../../platform/network';
+import {
+  defaultSession,
+  type NetworkSession,
+  type ProxyConfig,
+  parseRoutes,
+} from '../../../platform/network';
 import { ConfigManager } from '../config/config-manager';
 import { Logger } from '../logger';
 import { Manager } from '../manager';
@@ -73,12 +77,13 @@ export class ProxyManager extends Manager {
     const found = await this.lock.acquire(LOCKNAME, async () => {
       const answer = await defaultSession.resolveProxy(url);
       log.debug(`resolveSessionProxy(): ${answer}`);
-      const entries = answer.split(';').map((entry) => entry.trim());
-      if (entries.length === 1) return this.parseEntry(entries[0]!);
-      for (const entry of entries) {
-        const proxy = this.parseEntry(entry);
-        if (proxy && (await this.isProxyReachable(proxy.server, proxy.port))) return proxy;
-      }
+      const proxies = parseRoutes(answer).flatMap((route): ResolvedProxy[] => {
+        if (route === 'direct') return [];
+        const { scheme, host, port } = route;
+        return [{ type: scheme === 'https' ? 'HTTPS' : 'HTTP', server: host, port: String(port) }];
+      });
+      if (!answer.includes(';')) return proxies[0];
+      for (const proxy of proxies) if (await this.isProxyReachable(proxy.server, proxy.port)) return proxy;
       return undefined;
     });
     const proxy: ResolvedProxy = found ?? { type: 'DIRECT', server: '', port: '' };
@@ -116,20 +121,6 @@ export class ProxyManager extends Manager {
   /** The first word of an entry such as "PROXY host:port". */
   getType(proxy: string): string {
     return proxy.split(' ', 1)[0]!;
-  }
-
-  /** Nothing for a kind of proxy that the TLS client program doesn't speak, and for one without host or real port. */
-  private parseEntry(entry: string): ResolvedProxy | undefined {
-    const type = this.getType(entry);
-    if (type !== 'PROXY' && type !== 'HTTPS' && type !== 'HTTP') return undefined;
-    const address = entry.slice(type.length).trim();
-    // The last colon: an IPv6 address holds others.
-    const colon = address.lastIndexOf(':');
-    const server = address.slice(0, Math.max(colon, 0)).replace(/^\[|\]$/g, '');
-    const port = address.slice(colon + 1);
-    return server && isValidPort(port)
-      ? { type: type === 'HTTPS' ? 'HTTPS' : 'HTTP', server, port }
-      : undefined;
   }
 }
 
