@@ -1,8 +1,10 @@
+import type { CertStatusResult } from '../../common/revocation';
 import { Logger } from '../core/logger';
 import { Manager } from '../core/manager';
 import type { Certificate } from '../pki/certificate';
 import type { BaseToken } from '../token/base-token';
 import { TokenManager } from '../token/token-manager';
+import { getStatus } from './revocation/cert-status';
 
 const log = Logger.getLogger('CertManager');
 
@@ -97,6 +99,11 @@ export class CertManager extends Manager {
 
   getCertBySpkiHash(spkiHash: string): Certificate | undefined {
     return this.find('spkiHash', spkiHash);
+  }
+
+  /** Whether the certificate still counts, asked anew of everybody who may know. Never throws. */
+  getStatus(certificate: Certificate): Promise<CertStatusResult> {
+    return getStatus(certificate);
   }
 
   private find(field: 'mid' | 'thumbprintSha256' | 'spkiHash', value: string): Certificate | undefined {

@@ -1,15 +1,14 @@
-import { webcrypto } from 'node:crypto';
 import * as asn1js from 'asn1js';
 import * as pkijs from 'pkijs';
 import { Logger } from '../core/logger';
 import { Misc } from '../core/misc';
 import { Certificate } from './certificate';
 import { certificatesOf } from './cms-structures';
+import { cryptoEngine } from './crypto-engine';
 
 /** Who signed a SignedData, and whether the signature is theirs. */
 
 const logger = Logger.getLogger('CMS');
-const engine = new pkijs.CryptoEngine({ name: 'node', crypto: webcrypto as Crypto });
 
 const ID_CONTENT_TYPE = '1.2.840.113549.1.9.3';
 
@@ -70,7 +69,7 @@ export async function verifySignerInfo(
   });
   const result = await only.verify(
     { signer: 0, extendedMode: true, ...(stamped && { data: stamped }) },
-    engine,
+    cryptoEngine,
   );
   return result.signatureVerified === true;
 }

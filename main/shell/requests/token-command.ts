@@ -1,5 +1,6 @@
 import type { Result } from '../../../common/result';
 import { isRegistrationOption } from '../../../common/token-results';
+import { CertManager } from '../../certops/cert-manager';
 import { Misc } from '../../core/misc';
 import type { BaseToken } from '../../token/base-token';
 import { tokenHooks } from '../../token/token-hooks';
@@ -8,8 +9,8 @@ import { AppContext } from '../app-context';
 import { changePin } from './change-pin';
 import { type Events, IPCCmd, type IPCReply } from './request';
 
-/** No part of the program answers these yet. */
-type NotBuilt = 'GetSupportedKeyAlgo' | 'GetCertStatus';
+/** No part of the program answers this yet. */
+type NotBuilt = 'GetSupportedKeyAlgo';
 
 /** What a window can ask of one token beyond the command set. What an event returns is the reply's data. */
 const EVENTS: Omit<Events<'TokenCommand', [token: BaseToken]>, NotBuilt> = {
@@ -30,6 +31,14 @@ const EVENTS: Omit<Events<'TokenCommand', [token: BaseToken]>, NotBuilt> = {
     assertKeyStore(token, 'HVSWKS', 'PWK');
     if (!isRegistrationOption(regType)) throw new Error('Invalid parameter');
     return Misc.isMac() ? token.registerToken(regType) : token.registerProvider(regType);
+  },
+  GetCertStatus: async (token, { certThumbPrint }) => {
+    if (typeof certThumbPrint !== 'string' || certThumbPrint === '') {
+      throw new Error('Invalid certificate thumbprint');
+    }
+    const certificate = await token.findCertByThumbprint(certThumbPrint);
+    if (!certificate) throw new Error('Certificate not found on token');
+    return CertManager.getInstance().getStatus(certificate);
   },
   ReloadTokenCerts: (token) => tokenHooks.reloadCertificates(token.hash),
 };

@@ -1,0 +1,135 @@
+import { rootCertificates } from 'node:tls';
+import * as pkijs from 'pkijs';
+import { Logger } from '../../core/logger';
+import { Misc } from '../../core/misc';
+import { isCA, isSelfSigned } from '../../pki/certificate-traits';
+import { cryptoEngine } from '../../pki/crypto-engine';
+import { id_AuthorityInfoAccess } from '../../pki/extension-oids';
+import { GeneralNameType } from '../../pki/general-name';
+import { decodePEM } from '../../pki/pem';
+import { download } from './download';
+
+/** The authorities above a certificate. Whoever answers at an address is believed only what signatures prove. */
+
+const log = Logger.getLogger('Authorities');
+
+const CA_ISSUERS = '1.3.6.1.5.5.7.48.2';
+/** A server could name ever new ones. */
+const MAX_AUTHORITIES = 10;
+
+/** What the certificate's authority information access names for a purpose; nothing without that extension. */
+export function accessAddresses(certificate: pkijs.Certificate, accessMethod: string): string[] | undefined {
+  const access = certificate.extensions?.find(({ extnID }) => extnID === id_AuthorityInfoAccess)?.parsedValue;
+  if (!(access instanceof pkijs.InfoAccess)) return undefined;
+  return access.accessDescriptions
+    .filter((each) => each.accessMethod === accessMethod && each.accessLocation.type === GeneralNameType.URI)
+    .map(({ accessLocation }) => accessLocation.value);
+}
+
+export function issuerAddresses(certificate: pkijs.Certificate): string[] {
+  return accessAddresses(certificate, CA_ISSUERS) ?? [];
+}
+
+/** Asks the certificate's own addresses, one after the other. */
+export async function fetchIssuer(certificate: pkijs.Certificate): Promise<pkijs.Certificate | undefined> {
+  for (const url of issuerAddresses(certificate)) {
+    const issuer = await fetchCertificate(url);
+    if (issuer && (await isIssuedBy(certificate, issuer))) return issuer;
+    if (issuer) log.warn(`fetchIssuer():The certificate at ${url} is not that of the issuer`);
+  }
+  return undefined;
+}
+
+async function fetchCertificate(url: string): Promise<pkijs.Certificate | undefined> {
+  try {
+    const { data, body } = await download({ url });
+    const [pem] = decodePEM(body, 'CERTIFICATE');
+    return pkijs.Certificate.fromBER(pem ?? new Uint8Array(data));
+  } catch (error) {
+    log.warn(`fetchCertificate():No certificate at ${url}: ${Misc.getErrMsg(error)}`);
+    return undefined;
+  }
+}
+
+export async function isIssuedBy(
+  certificate: pkijs.Certificate,
+  issuer: pkijs.Certificate,
+): Promise<boolean> {
+  if (!certificate.issuer.isEqual(issuer.subject)) return false;
+  const { tbsView, signatureValue, signatureAlgorithm } = certificate;
+  return isSignedWith(issuer, tbsView, signatureValue, signatureAlgorithm);
+}
+
+/** False for algorithms that the toolkit doesn't know, too. */
+export async function isSignedWith(
+  { subjectPublicKeyInfo }: pkijs.Certificate,
+  ...[data, signature, algorithm]: [
+    Uint8Array,
+    pkijs.Certificate['signatureValue'],
+    pkijs.AlgorithmIdentifier,
+  ]
+): Promise<boolean> {
+  try {
+    const bytes = new Uint8Array(data);
+    return await cryptoEngine.verifyWithPublicKey(bytes, signature, subjectPublicKeyInfo, algorithm);
+  } catch (error) {
+    log.warn(`isSignedWith():${Misc.getErrMsg(error)}`);
+    return false;
+  }
+}
+
+/** The authorities above an issuer, the nearest first. */
+export async function findAuthoritiesAbove(issuer: pkijs.Certificate): Promise<pkijs.Certificate[]> {
+  const chain = [issuer];
+  while (chain.length < MAX_AUTHORITIES) {
+    const top = chain.at(-1)!;
+    const next = isSelfSigned(top) ? undefined : ((await findRoot(top)) ?? (await fetchIssuer(top)));
+    if (!next) break;
+    chain.push(next);
+  }
+  return chain.slice(1);
+}
+
+let roots: pkijs.Certificate[] | undefined;
+
+/** Among the well-known ones that the runtime brings along. */
+async function findRoot(certificate: pkijs.Certificate): Promise<pkijs.Certificate | undefined> {
+  roots ??= rootCertificates.flatMap((pem) => {
+    try {
+      return pkijs.Certificate.fromBER(decodePEM(pem)[0]!);
+    } catch (error) {
+      log.warn(`findRoot():A built-in root can't be read: ${Misc.getErrMsg(error)}`);
+      return [];
+    }
+  });
+  for (const root of roots) if (await isIssuedBy(certificate, root)) return root;
+  return undefined;
+}
+
+/** Whether one of the authorities has certified it, through `others` that came along if need be. */
+export async function isCertifiedBy(
+  certificate: pkijs.Certificate,
+  authorities: readonly pkijs.Certificate[],
+  others: readonly pkijs.Certificate[],
+): Promise<boolean> {
+  let current: pkijs.Certificate | undefined = certificate;
+  for (let length = 0; current && isInForce(current) && length < MAX_AUTHORITIES; length++) {
+    const lower: pkijs.Certificate = current;
+    if (await findAsync(authorities, (authority) => isIssuedBy(lower, authority))) return true;
+    current = await findAsync(others, async (each) => isCA(each) && (await isIssuedBy(lower, each)));
+  }
+  return false;
+}
+
+function isInForce({ notBefore, notAfter }: pkijs.Certificate): boolean {
+  const now = Date.now();
+  return notBefore.value.getTime() <= now && now <= notAfter.value.getTime();
+}
+
+async function findAsync<T>(
+  items: readonly T[],
+  isWanted: (item: T) => Promise<boolean>,
+): Promise<T | undefined> {
+  for (const item of items) if (await isWanted(item)) return item;
+  return undefined;
+}
