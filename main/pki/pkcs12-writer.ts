@@ -3,6 +3,7 @@ import * as pkijs from 'pkijs';
 import { tagged } from '../pkcs11/keys/der';
 import type { CipherParameters } from './pbe-algorithms';
 import { PbeCryptoEngine } from './pbe-engine';
+import type { PasswordEncoding } from './pbe-functions';
 import { CERTIFICATE_BAG, FRIENDLY_NAME, LOCAL_KEY_ID, SHROUDED_KEY_BAG } from './pkcs12-structures';
 
 const ITERATIONS = 2048;
@@ -25,7 +26,8 @@ export function isPkcs12Profile(name: string): name is Pkcs12Profile {
 export async function writePkcs12(
   pkcs8: Uint8Array<ArrayBuffer>,
   certificates: Uint8Array<ArrayBuffer>[],
-  password: ArrayBuffer,
+  passwordText: string,
+  passwordEncoding: PasswordEncoding,
   profile: Pkcs12Profile,
 ): Promise<ArrayBuffer> {
   // Decoded only to refuse what no reader could use.
@@ -33,6 +35,8 @@ export async function writePkcs12(
   for (const certificate of certificates) pkijs.Certificate.fromBER(certificate);
 
   const engine = new PbeCryptoEngine();
+  engine.passwordEncoding = passwordEncoding;
+  const password = new Uint8Array(Buffer.from(passwordText, passwordEncoding)).buffer;
   const { pbeSchema, hash } = PROFILES[profile];
   const encrypt = (content: ArrayBuffer) =>
     engine.encryptEncryptedContentInfo({

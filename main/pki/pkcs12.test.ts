@@ -86,6 +86,13 @@ describe('a file from another program', () => {
     expect(await PKCS12.parse(base64('foreign.p12'), password)).toMatchObject({ success: true, pkcs8: key });
   });
 
+  it('says what it is that keeps it from being read, also with letters beyond ASCII in the password', async () => {
+    const cipher = ['-legacy', '-keypbe', 'PBE-SHA1-RC4-128'];
+    run('openssl', ...exported, ...cipher, '-passout', `pass:${PASSWORD}`, '-out', 'foreign.p12');
+    const { error } = await PKCS12.parse(base64('foreign.p12'), PASSWORD);
+    expect(error).toMatch(/^Unknown "contentEncryptionAlgorithm"/);
+  });
+
   it.each([
     { name: 'with a MAC', options: [] },
     { name: 'without a MAC', options: ['-nomac'] },
@@ -115,12 +122,25 @@ describe('a file from another program', () => {
 
 describe.each(['AES-256-CBC', 'DES-EDE3-CBC'])('a file written with %s', (profile) => {
   it('reads back with any password', async () => {
-    for (const password of [PASSWORD, '', '密码']) {
-      const file = await PKCS12.generate(key, password, [cert, ca], profile);
+    for (const [password, encoding] of [
+      [PASSWORD, 'utf8'],
+      [PASSWORD, 'latin1'],
+      ['', 'utf8'],
+      ['密码', 'utf8'],
+    ] as const) {
+      const file = await PKCS12.generate(key, password, [cert, ca], profile, encoding);
       const result = await PKCS12.parse(file!, password);
       expect(result).toMatchObject({ success: true, type: 'PKCS12', pkcs8: key });
       expect(result.certs.map(({ pem }) => pem)).toEqual([cert, ca]);
     }
+  });
+
+  it.each(['Grüße-2025', '日本語パス2025'])('opens in openssl with the password %s', async (password) => {
+    const file = await PKCS12.generate(key, password, [cert], profile);
+    writeFileSync(path('own.p12'), Buffer.from(file!, 'base64'));
+    const read = ['pkcs12', '-in', 'own.p12', '-nocerts', '-nodes', '-passin', `pass:${password}`];
+    run('openssl', ...read, '-out', 'read.key');
+    expect(run('openssl', 'pkey', '-in', 'read.key')).toBe(run('openssl', 'pkey', '-in', 'ee.key'));
   });
 
   it('is read by openssl, certtool and keytool without a warning', async () => {

@@ -24,20 +24,22 @@ export class PKCS12 {
 
   /**
    * The base64 of a new file, or null when it can't be made. `pkcs8b64` and `certs` are base64 of DER; the
-   * key's own certificate comes first.
+   * key's own certificate comes first. Other programs expect the password as "utf8"; a GLCK container has one
+   * byte for each character, "latin1".
    */
   static async generate(
     pkcs8b64: string,
     pswd: string,
     certs: readonly string[],
     encAlgo: string = P12_ENC_ALGO_DEFAULT,
+    passwordEncoding: PasswordEncoding = 'utf8',
   ): Promise<string | null> {
     logger.debug(`generate():ENTER certs=${certs.length} encAlgo=${encAlgo}`);
     try {
       if (!isPkcs12Profile(encAlgo)) throw new Error(`PKCS12.generate():Unsupported encAlgo: ${encAlgo}`);
       const key = Misc.base64ToUint8Array(pkcs8b64);
       const certificates = certs.map(Misc.base64ToUint8Array);
-      const file = await writePkcs12(key, certificates, Misc.stringToArrayBuffer(pswd), encAlgo);
+      const file = await writePkcs12(key, certificates, pswd, passwordEncoding, encAlgo);
       return Misc.arrayBufferToBase64(file);
     } catch (error) {
       logger.debug(`PKCS12.generate():Caught Exception: ${Misc.getErrMsg(error)}`);
@@ -55,8 +57,10 @@ export class PKCS12 {
       const pfx = decodePkcs12(Misc.base64ToUint8Array(datab64));
       result = await readAll(pfx, password, 'utf8').catch((error) => {
         if (Buffer.byteLength(password) === password.length) throw error;
-        // Our own files have one byte for each character, those of other programs UTF-8.
-        return readAll(pfx, password, 'latin1');
+        // GLCK containers and files of earlier versions have one byte for each character.
+        return readAll(pfx, password, 'latin1').catch((second) => {
+          throw describe(error) === WRONG_PASSWORD ? second : error;
+        });
       });
     } catch (error) {
       const text = describe(error);
