@@ -10,14 +10,12 @@ import { TokenManager } from '../../main/token/token-manager';
 import type { Cryptoki } from '../../platform/cryptoki/types';
 import { type RunningWorld, startWorld } from '../world';
 import { openDeviceToken } from './device-token';
+import { libraryFolder } from './library-folder';
 
-/** Where tests build the programs that ship beside this one, and have `library-paths` say so. */
-export const LIBRARY_FOLDER = join(homedir(), 'libs');
-
-/** What a computer needs to register: the web service, and the TLS client that finds it. */
+/** What a computer needs to register: the web service, and the TLS client that finds it in `library-folder`. */
 export async function startService(): Promise<RunningWorld> {
   const configFile = join(import.meta.dirname, '../../companions/vite.config.ts');
-  await build({ configFile, logLevel: 'warn', build: { outDir: LIBRARY_FOLDER } });
+  await build({ configFile, logLevel: 'warn', build: { outDir: libraryFolder() } });
   const world = await startWorld({ folder: mkdtempSync(join(homedir(), 'world-')) });
   process.env.HVTLSCLIENT_PORT = String(world.tlsPort);
   process.env.NODE_EXTRA_CA_CERTS = world.caFile;

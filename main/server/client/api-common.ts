@@ -24,8 +24,6 @@ export interface CallOptions {
   requireAuth?: boolean;
   /** In place of the common ones of the same name. */
   headers?: Headers;
-  /** The caller holds the lock of the registrations, so that nothing here may wait for one. */
-  holdsRegistrations?: boolean;
 }
 
 /** Without the device certificate. */
@@ -46,7 +44,7 @@ export class ApiCommon {
 
   /** @param url path and query, from "/api/v1/" on */
   async callApi(method: Method, url: string, options: CallOptions = {}): Promise<unknown> {
-    const { input, requireAuth = true, holdsRegistrations = false } = options;
+    const { input, requireAuth = true } = options;
     const started = performance.now();
     log.debug(
       `callApi():ENTER ${method}, input=${input && jsonToLogText(input)}, requireAuth=${requireAuth}`,
@@ -61,7 +59,7 @@ export class ApiCommon {
     };
     const { verbose } = this.clientSettings;
     const result = requireAuth
-      ? await callWithDeviceKey(request, this.certInfo, { verbose, holdsRegistrations })
+      ? await callWithDeviceKey(request, this.certInfo, verbose)
       : await callPlain(request);
     log.info(`callApi():elapsed =${(performance.now() - started).toFixed(2)}(ms)`);
     if (log.isSillyEnabled()) log.silly(`callApi():result = ${toLogText(result)}`);

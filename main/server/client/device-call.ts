@@ -18,16 +18,11 @@ export interface DeviceKey {
   caFilePath: string;
 }
 
-interface DeviceCallOptions {
-  verbose?: boolean;
-  holdsRegistrations: boolean;
-}
-
 /** The answer's JSON value, which is never empty. */
 export async function callWithDeviceKey(
   request: ApiRequest,
   key: DeviceKey | undefined,
-  { verbose, holdsRegistrations }: DeviceCallOptions,
+  verbose?: boolean,
 ): Promise<unknown> {
   const { address, timeoutSec: timeout } = request;
   log.debug('callApi():Auth required, using Device Cert with hvTlsClient');
@@ -46,12 +41,7 @@ export async function callWithDeviceKey(
     return await send(client, request);
   } catch (error) {
     log.error(`callApi():Caught Exception during hvTlsClient call: ${error}`);
-    if (error instanceof UnauthorizedError) {
-      const check = checkRegistration(key.cid);
-      // Who holds the lock would wait for itself: then the check goes on alone, once the lock is free.
-      if (holdsRegistrations) check.catch(reportFailedCheck);
-      else await check;
-    }
+    if (error instanceof UnauthorizedError) await checkRegistration(key.cid);
     throw error;
   }
 }
@@ -80,14 +70,13 @@ async function checkRegistration(keyId: string): Promise<void> {
   const setting = refused && (await registrations.getDeviceSetting(refused.id));
   if (!setting || !isEnded(await registrations.isValid(setting.id))) return;
   log.info('callApi():UnauthorizedError, invalidating DeviceSetting');
-  registrations.invalidateDeviceSetting(setting.id).catch(reportFailedCheck);
+  // Not awaited: the refused call may be part of another change of the registrations, which comes first.
+  registrations.invalidateDeviceSetting(setting.id).catch((error) => {
+    log.error(`callApi():Failed to end the registration: ${Misc.getErrMsg(error)}`);
+  });
 }
 
 /** Despite the name of the question, a true answer means that the registration is to be dropped. */
 function isEnded(answer: unknown): boolean {
   return Boolean(answer);
-}
-
-function reportFailedCheck(error: unknown): void {
-  log.error(`callApi():Failed to check the registration: ${Misc.getErrMsg(error)}`);
 }

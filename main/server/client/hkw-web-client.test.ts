@@ -140,19 +140,6 @@ describe('when the device certificate is refused', () => {
     const client = new HkwWebClient(hostUrl, undefined, certInfo);
     await expect(client.account.getAllAccounts()).rejects.toThrow('expired');
   });
-
-  it('lets a caller go on who holds the registrations', async () => {
-    let release = () => {};
-    const released = new Promise<void>((resolve) => (release = resolve));
-    const ended = register([setting('own')], {
-      getDeviceSettingByKeyId: async () => released.then(() => setting('own')),
-    });
-    const client = new HkwWebClient(hostUrl, undefined, certInfo);
-    await expect(client.device.invalidate('own')).rejects.toThrow(UNAUTHORIZED);
-    expect(requests).toEqual(['device POST /api/v1/device/own/invalidate  ']);
-    release();
-    await vi.waitFor(() => expect(ended).toHaveBeenCalledWith('own'));
-  });
 });
 
 describe('a plain call', () => {

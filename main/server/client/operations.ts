@@ -58,7 +58,6 @@ export const accountOperations = (api: ApiCommon) =>
     getAllAccounts: async () => toList<AccountRecord>(await api.callApi('GET', apiPath`/account`)),
   });
 
-/** The caller of `reissue` and `invalidate` holds the lock of the registrations. */
 export const deviceOperations = (api: ApiCommon) =>
   logged('device', {
     /** Whatever the web service says; see who asks for what it means. */
@@ -68,7 +67,7 @@ export const deviceOperations = (api: ApiCommon) =>
       return toRecord<DeviceRegistration>(await api.callApi('POST', apiPath`/device`, options), 'id');
     },
     reissue: async (request: ReissueDeviceRequest) => {
-      const options = { input: JSON.stringify(request), holdsRegistrations: true };
+      const options = { input: JSON.stringify(request) };
       return toRecord<DeviceRegistration>(await api.callApi('POST', apiPath`/device/reissue`, options), 'id');
     },
     /** `result` is true when the user who has signed in is the expected one. */
@@ -77,10 +76,8 @@ export const deviceOperations = (api: ApiCommon) =>
       return toRecord<{ result?: boolean }>(await api.callApi('POST', apiPath`/device/sync-user`, options));
     },
     /** Any answer that isn't empty confirms it. */
-    invalidate: (deviceId: string) => {
-      const options = { input: ' ', holdsRegistrations: true };
-      return api.callApi('POST', apiPath`/device/${deviceId}/invalidate`, options);
-    },
+    invalidate: (deviceId: string) =>
+      api.callApi('POST', apiPath`/device/${deviceId}/invalidate`, { input: ' ' }),
   });
 
 export const userInfoOperations = (

@@ -3,7 +3,8 @@ import type { DeviceSetting } from '../../../common/device-setting';
 
 /**
  * What the web service client must know of this computer's registrations and of the profiles that came with
- * them. Both are read through the client, so that it can't import them.
+ * them. Both are read through the client, so that it can't import them. Questions are answered also while
+ * somebody changes the registrations.
  */
 export interface Registrations {
   /** Only one that is in force, as in the next two. Throws the text for the user when its certificate has expired. */

@@ -1,10 +1,12 @@
 import AsyncLock from 'async-lock';
 import type { DeviceSetting } from '../../../common/device-setting';
+import type { ClientPolicyRecord } from '../../../common/web-service';
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
 import { t } from '../../locales';
 import { TokenManager } from '../../token/token-manager';
 import { HkwWebClient } from '../client/hkw-web-client';
+import * as policies from './client-policies';
 import { deviceHooks } from './device-hooks';
 import { generateCsr, importCert } from './device-key';
 import { checkExpired, checkExpiredAndNotify } from './expiry';
@@ -119,6 +121,19 @@ export class DeviceManager {
   /** Only one in force, though maybe expired. */
   getDeviceSettingByKeyId(keyId: string): Promise<DeviceSetting | undefined> {
     return findValid((setting) => setting.keyId === keyId);
+  }
+
+  /** Nobody in the program asks for client policies yet. */
+  getClientPolicy(id: string, deviceId?: string): Promise<ClientPolicyRecord> {
+    return policies.getClientPolicy(this, id, deviceId);
+  }
+
+  getAllClientPolicies(): Promise<ClientPolicyRecord[]> {
+    return policies.getAllClientPolicies(this);
+  }
+
+  applyPINPolicy(clientPolicy: ClientPolicyRecord, deviceId: string): Promise<void> {
+    return policies.applyPINPolicy(this, clientPolicy, deviceId);
   }
 
   /** Whatever the web service says of the registration; the web service client knows what it means. */

@@ -1,0 +1,135 @@
+import { describe, expect, it, vi } from 'vitest';
+import {
+  foreignCertificate,
+  idsOf,
+  manager,
+  posted,
+  register,
+  restart,
+  token,
+  turnClock,
+  world,
+} from './computer.fixture';
+import { deviceHooks } from './device-hooks';
+
+vi.mock(import('../../core/library-paths'), () => import('../../../testbed/harness/library-folder'));
+
+describe('An expired registration', () => {
+  it('asks its user to sign in again, and tells the windows', async () => {
+    const { id, userId } = await register('mara');
+    const send = vi.spyOn(deviceHooks, 'sendToWindows').mockResolvedValue();
+    vi.spyOn(deviceHooks, 'isDashboardOpen').mockReturnValue(true);
+    vi.spyOn(deviceHooks, 'getCachedUser').mockResolvedValue({ name: 'Mara' } as never);
+    turnClock(366);
+    await expect(manager.getDeviceSetting()).rejects.toThrow('Your login session has expired');
+    expect(posted).toEqual([
+      expect.objectContaining({
+        uniqueId: `ReauthenticateAction-${userId}`,
+        actionParm: { deviceId: id },
+        os: false,
+      }),
+    ]);
+    await vi.waitFor(() =>
+      expect(send.mock.lastCall?.[0].parameter).toMatchObject({ userName: 'Mara', deviceId: id }),
+    );
+    expect(await manager.getUsableDeviceSettings()).toEqual(new Map());
+    expect((await manager.getDeviceSetting(id, true))?.id).toBe(id);
+  });
+});
+
+describe('The job that renews device certificates', () => {
+  it.each([
+    { days: 29, isRenewed: true },
+    { days: 31, isRenewed: false },
+  ])('renews one that ends in $days days: $isRenewed', async ({ days, isRenewed }) => {
+    world.state.settings.deviceCertDays = days;
+    const { id } = await register('mara');
+    await manager.deviceCertReissue();
+    const [current, ...others] = idsOf(await manager.getUsableDeviceSettings());
+    expect([current !== id, others]).toEqual([isRenewed, []]);
+    expect(await manager.getUserInfo(current!)).toMatchObject({ name: 'Mara Lindqvist' });
+  });
+
+  it.each([
+    {
+      name: 'another certificate',
+      answer: async () => ({ id: 'new', deviceCert: await foreignCertificate() }),
+    },
+    {
+      name: 'the same registration',
+      answer: async () => ({ id: [...(await manager.getAllDeviceSettings()).keys()][0] }),
+    },
+  ])('leaves the registration as it is when the web service answers with $name', async ({ answer }) => {
+    world.state.settings.deviceCertDays = 29;
+    await register('mara');
+    const before = await manager.getAllDeviceSettings();
+    const body = { certType: 'X509', deviceCert: 'x', ...(await answer()) };
+    world.overrides = [{ path: '/api/v1/device/reissue', body }];
+    await expect(manager.deviceCertReissue()).rejects.toThrow('Failed to reissue cert with error:');
+    expect(await manager.getAllDeviceSettings()).toEqual(before);
+  });
+});
+
+describe('Signing out', () => {
+  it('ends the registration on both sides', async () => {
+    const { id } = await register('mara');
+    await manager.invalidateDeviceSetting(id, true, true);
+    expect(world.state.devices.map(({ isValid }) => isValid)).toEqual([false]);
+    expect(await manager.getUsableDeviceSettings()).toEqual(new Map());
+    await expect(manager.invalidateDeviceSetting(id)).rejects.toThrow(
+      `Failed to get DeviceSetting by id ${id}`,
+    );
+  });
+
+  it.each([
+    {
+      name: 'is too old',
+      override: { path: '/api/v1/health', body: { status: 'UP', version: '1.3.9' } },
+      error: /1\.4\.0/,
+    },
+    {
+      name: 'is down',
+      override: { path: '/api/v1/health', body: { status: 'DOWN' } },
+      error: /health check/,
+    },
+    { name: 'refuses', override: { path: '/api/v1/device/', status: 500 }, error: /status=500/ },
+  ])('fails when the web service $name, and the user stays signed in', async ({ override, error }) => {
+    const { id } = await register('mara');
+    world.overrides = [override];
+    await expect(manager.invalidateDeviceSetting(id, true, true)).rejects.toThrow(error);
+    world.overrides = [];
+    await restart();
+    expect(await manager.getUserInfo(id)).toMatchObject({ name: 'Mara Lindqvist' });
+  });
+
+  it('fails when the end can’t be stored', async () => {
+    const { id } = await register('mara');
+    vi.spyOn(token, 'setDeviceSetting').mockResolvedValue({ success: false, error: 'The disk is full' });
+    await expect(manager.invalidateDeviceSetting(id, true, true)).rejects.toThrow('The disk is full');
+    expect(idsOf(await manager.getUsableDeviceSettings())).toEqual([id]);
+    expect(world.state.devices[0]).toMatchObject({ isValid: true });
+  });
+
+  it('tells the web service nothing about an expired registration', async () => {
+    const { id } = await register('mara');
+    turnClock(366);
+    const calls = world.calls.length;
+    await manager.invalidateDeviceSetting(id, true, true);
+    expect(world.calls).toHaveLength(calls);
+    expect(await manager.getDeviceSettingById(id)).toBeUndefined();
+  });
+
+  it('shows that the web service has dropped the registration, and ends it here too', async () => {
+    const { id } = await register('mara');
+    world.state.devices[0]!.isValid = false;
+    await expect(manager.invalidateDeviceSetting(id, true, true)).rejects.toThrow(/^Unauthorized/);
+    await vi.waitFor(async () => expect(await manager.getDeviceSettingById(id)).toBeUndefined());
+  });
+
+  it('by the web service shows with the next call', async () => {
+    const { id } = await register('mara');
+    world.state.devices[0]!.isValid = false;
+    await expect(manager.getUserInfo(id)).rejects.toThrow(/^Unauthorized/);
+    await vi.waitFor(async () => expect(await manager.getDeviceSettingById(id)).toBeUndefined());
+  });
+});
