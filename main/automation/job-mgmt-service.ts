@@ -1,3 +1,4 @@
+import { CertMgmtService } from '../certops/cert-mgmt-service';
 import { ConfigManager } from '../core/config/config-manager';
 import { Service } from '../core/service';
 import { DeviceManager } from '../server/device/device-manager';
@@ -23,6 +24,7 @@ export class JobMgmtService extends Service {
     jobs.register('UnreadOsNotice', NotifyManager.getInstance().sendUnreadOsNotice);
     // Without a device token the run fails, and the next one tries again.
     jobs.register('DeviceCertReissue', async () => DeviceManager.getInstance().deviceCertReissue());
+    jobs.register('EnrollCheck', () => CertMgmtService.getInstance().enrollCheck());
     jobs.executeAll();
   }
 

@@ -1,10 +1,16 @@
+import type { CertOpsResult } from '../../common/cert-ops-result';
 import type { CertStatusResult } from '../../common/revocation';
+import type { DesktopWindow } from '../../platform/desktop/types';
 import { Logger } from '../core/logger';
 import { Manager } from '../core/manager';
 import type { Certificate } from '../pki/certificate';
 import type { BaseToken } from '../token/base-token';
 import { TokenManager } from '../token/token-manager';
+import { OperationWindow } from './operation-window';
+import { CertEnrollImpl } from './operations/cert-enroll-impl';
+import type { EnrollChoice } from './operations/enroll';
 import { getStatus } from './revocation/cert-status';
+import { type OperationType, type RepeatChoice, startResult } from './types';
 
 const log = Logger.getLogger('CertManager');
 
@@ -15,7 +21,10 @@ interface Reading {
   deleted: Set<string>;
 }
 
-/** The certificates of all tokens. The records are the tokens' own, not copies. */
+/**
+ * The certificates of all tokens. The records are the tokens' own, not copies. Whoever wants a new certificate begins
+ * here too.
+ */
 export class CertManager extends Manager {
   private static instance: CertManager | undefined;
 
@@ -23,6 +32,7 @@ export class CertManager extends Manager {
   readonly certificates = new Map<string, Certificate>();
   /** Whatever empties the registry takes out those that began before it. What they bring is outdated. */
   private readonly readings = new Set<Reading>();
+  private readonly operationWindow = new OperationWindow();
 
   static getInstance(): CertManager {
     CertManager.instance ??= new CertManager();
@@ -106,6 +116,40 @@ export class CertManager extends Manager {
     return getStatus(certificate);
   }
 
+  /** The window in which the user enrolls, renews, recovers or resumes, while it is open. */
+  get dialog(): DesktopWindow | undefined {
+    return this.operationWindow.window;
+  }
+
+  openDialog(...page: Parameters<OperationWindow['open']>): Promise<boolean> {
+    return this.operationWindow.open(...page);
+  }
+
+  reSizeDialog(width?: number, height?: number): void {
+    this.operationWindow.resize(width, height);
+  }
+
+  closeDialog(): boolean {
+    this.operationWindow.close();
+    return true;
+  }
+
+  enroll(choice: EnrollChoice): Promise<CertOpsResult> {
+    return new CertEnrollImpl(this).enroll(choice);
+  }
+
+  enrollCheck(): Promise<void> {
+    return new CertEnrollImpl(this).check();
+  }
+
+  // Renewal, recovery and resumption aren't built yet: who asks is told so, and the checks find nothing to do.
+  renew = async (choice: RepeatChoice) => notBuilt('renew', choice);
+  recover = async (choice: RepeatChoice) => notBuilt('recover', choice);
+  resume = async (choice: RepeatChoice) => notBuilt('resume', choice);
+  async renewCheck(): Promise<void> {}
+  async recoverCheck(): Promise<void> {}
+  async autoRenewPending(): Promise<void> {}
+
   private find(field: 'mid' | 'thumbprintSha256' | 'spkiHash', value: string): Certificate | undefined {
     return [...this.certificates.values()].find((certificate) => certificate[field] === value);
   }
@@ -129,6 +173,10 @@ export class CertManager extends Manager {
       if (!reading.deleted.has(id)) this.certificates.set(keyOf(token.hash, id), certificate);
     }
   }
+}
+
+function notBuilt(type: OperationType, { tokenId }: RepeatChoice): CertOpsResult {
+  return { ...startResult(type, tokenId), error: 'Method not implemented.' };
 }
 
 const keyOf = (tokenHash: string, certId: string) => `${tokenHash} ${certId}`;

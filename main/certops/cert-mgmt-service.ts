@@ -1,13 +1,21 @@
+import { ActionStatus, NoticeType } from '../../common/enums';
+import { Notice } from '../../common/notice';
 import type { Result } from '../../common/result';
 import type { CsrResult, DataResult, ExportResult, ImportResult } from '../../common/token-results';
 import { ConfigManager } from '../core/config/config-manager';
 import { Logger } from '../core/logger';
+import { Misc } from '../core/misc';
+import { notices } from '../core/notices';
 import { Service } from '../core/service';
 import { t } from '../locales';
 import type { Certificate } from '../pki/certificate';
 import type { BaseToken } from '../token/base-token';
 import { TokenManager } from '../token/token-manager';
 import { CertManager } from './cert-manager';
+import { PeriodicCheck } from './service/periodic-check';
+import * as profiles from './service/profiles';
+import { type OperationParameter, type OperationReply, performStep } from './service/user-operations';
+import type { OperationType } from './types';
 
 const log = Logger.getLogger('CertMgmtService');
 
@@ -17,6 +25,12 @@ const log = Logger.getLogger('CertMgmtService');
  */
 export class CertMgmtService extends Service {
   private static instance: CertMgmtService | undefined;
+  private readonly enrollments = new PeriodicCheck('EnrollCheck', () =>
+    this.alone(() => this.registry.enrollCheck()),
+  );
+  private readonly renewals = new PeriodicCheck('RenewCheck', () =>
+    this.alone(() => this.registry.renewCheck()),
+  );
 
   static override getInstance(): CertMgmtService {
     CertMgmtService.instance ??= new CertMgmtService(
@@ -104,12 +118,112 @@ export class CertMgmtService extends Service {
     return { success: false, error: t('error.delete-cert-failed') };
   }
 
+  getCertProfile(profileId: string, forceRefresh = false) {
+    return profiles.getCertProfile(profileId, forceRefresh);
+  }
+
+  async getAllCertProfiles(forceRefresh = false): ReturnType<typeof profiles.getAllCertProfiles> {
+    if (this.enable) return profiles.getAllCertProfiles(forceRefresh);
+    return { ...NOT_AVAILABLE, errorCode: '', certProfiles: [] };
+  }
+
+  async getProfileInstructions(
+    profileId: string,
+    deviceId?: string,
+  ): ReturnType<typeof profiles.getProfileInstructions> {
+    if (this.enable) return profiles.getProfileInstructions(profileId, deviceId);
+    return { ...NOT_AVAILABLE, instructions: [] };
+  }
+
+  /** Each of these runs one step of what the user does in the operation window. */
+  enroll(parameter?: OperationParameter): Promise<OperationReply> {
+    return this.operate('enroll', parameter);
+  }
+
+  renew(parameter?: OperationParameter): Promise<OperationReply> {
+    return this.operate('renew', parameter);
+  }
+
+  recover(parameter?: OperationParameter): Promise<OperationReply> {
+    return this.operate('recover', parameter);
+  }
+
+  resume(parameter?: OperationParameter): Promise<OperationReply> {
+    return this.operate('resume', parameter);
+  }
+
+  /** The user has taken too long. */
+  sessionTimeout(): void {
+    this.actionStatus = ActionStatus.NONE;
+  }
+
+  /** The job "EnrollCheck". */
+  async enrollCheck(): Promise<void> {
+    if (this.actionStatus === ActionStatus.RUNNING) {
+      log.warn('enrollCheck():Action is already running');
+      throw new Error('Action is already running');
+    }
+    await this.enrollments.run();
+  }
+
+  /** The job "RenewCheck". */
+  renewCheck(): Promise<void> {
+    return this.renewals.run();
+  }
+
+  /** Renews what had to wait for a token that wasn't there. Never throws. */
+  async autoRenewPending(): Promise<void> {
+    try {
+      await this.alone(() => this.registry.autoRenewPending());
+    } catch (error) {
+      log.error(`autoRenewPending():${Misc.getErrMsg(error)}`);
+    }
+  }
+
+  /** Brings back the certificates that the user had on another computer. Never throws. */
+  async recoverCheck(): Promise<void> {
+    try {
+      await this.alone(() => this.registry.recoverCheck());
+    } catch (error) {
+      log.error(`recoverCheck():${Misc.getErrMsg(error)}`);
+      const notice = Notice.create({
+        type: NoticeType.Error,
+        titleId: 'notice.title.recover-check-failure',
+        messageId: 'error.caught-error',
+        messageParm: { error: Misc.getErrMsg(error) },
+      });
+      notices.post(notice);
+    }
+  }
+
   protected async _start(): Promise<void> {
     await this.load();
   }
 
   protected async _update(): Promise<void> {}
   protected async _stop(): Promise<void> {}
+
+  private async operate(type: OperationType, parameter?: OperationParameter): Promise<OperationReply> {
+    const before = this.actionStatus;
+    this.actionStatus = ActionStatus.RUNNING;
+    try {
+      const reply = await this.alone(async () => performStep(this, this.registry, type, parameter));
+      if (!reply.success) this.actionStatus = ActionStatus.FAIL;
+      else if (reply.result) this.actionStatus = ActionStatus.SUCCESS;
+      else if (parameter?.operation === 'close') {
+        // Closing the window after a success takes nothing back.
+        this.actionStatus = before === ActionStatus.SUCCESS ? before : ActionStatus.CANCELLED;
+      }
+      return reply;
+    } catch (error) {
+      this.actionStatus = ActionStatus.FAIL;
+      throw error;
+    }
+  }
+
+  private alone<T>(work: () => Promise<T>): Promise<T> {
+    return this.lock.acquire(this.name, work);
+  }
 
   private get registry(): CertManager {
     return CertManager.getInstance();
@@ -121,3 +235,5 @@ export class CertMgmtService extends Service {
 }
 
 type SignArguments = [sigAlgo: string, format: string, datab64: string, options?: unknown];
+
+const NOT_AVAILABLE = { success: false, error: 'Service is not available' };

@@ -26,6 +26,17 @@ export interface NotReady {
   messageParm: TextParameters;
 }
 
+/** Which certificate to renew, recover or resume, and where to. */
+export interface RepeatChoice {
+  tokenId: string;
+  profileId: string;
+  /** Of the web service's record of the certificate. */
+  hksCertId: string;
+  showKeychainDialog?: boolean;
+  /** Absent when nobody was asked. */
+  tncAccepted?: boolean;
+}
+
 /** As an operation begins: whatever ends it early needs only to say why. */
 export function startResult(type: OperationType, tokenId: string): CertOpsResult {
   return {

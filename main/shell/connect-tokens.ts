@@ -23,10 +23,10 @@ export function connectTokens(): void {
     },
     sendToWindows: (message) => IPCClient.send(IPCMessage.create('TokenManager', message)),
     isDashboardOpen: () => AppContext.getInstance().dashboard !== undefined,
+    renewPending: () => CertMgmtService.getInstance().autoRenewPending(),
     getIssuedCerts: () => HksCertManager.getInstance().getAll(false, false, false),
     getProfiles: () => ProfileManager.getInstance().getAll(false, false),
-    // The program doesn't renew certificates yet, and has no notices about them.
-    renewPending: async () => {},
+    // No scripts run yet, so there are no notices about them.
     cleanUpOnDelete: async () => {},
   });
   AppContext.getInstance().windowsToClose.push(() => PINDialog.dialog?.close());

@@ -1,6 +1,7 @@
 import AsyncLock from 'async-lock';
 import type { WindowMessage } from '../../common/ipc-message';
 import type { WindowRequests } from '../../common/window-request';
+import type { DesktopWindow } from '../../platform/desktop/types';
 import { toLogText } from '../core/log-text';
 import { Logger } from '../core/logger';
 import { AppContext } from './app-context';
@@ -9,6 +10,8 @@ import type { IPCReply, IPCRequest, RequestClass } from './requests/request';
 const log = Logger.getLogger('IPCClient');
 
 export type WindowTarget = 'dashboard' | 'enroll' | 'tnc';
+
+type FindWindow = () => DesktopWindow | undefined;
 
 /** A first-in-first-out list of messages. */
 export class IPCQueue {
@@ -34,6 +37,9 @@ export class IPCClient {
   private static instance: IPCClient | undefined;
   readonly queue = new IPCQueue('main');
   private readonly requests = new Map<string, RequestClass>();
+  private readonly windows = new Map<WindowTarget, FindWindow>([
+    ['dashboard', () => AppContext.getInstance().dashboard],
+  ]);
 
   static getInstance(): IPCClient {
     IPCClient.instance ??= new IPCClient();
@@ -49,13 +55,20 @@ export class IPCClient {
     IPCClient.getInstance().requests.set(`${from} ${type}`, request);
   }
 
-  /** To the dashboard, the one window that takes such news, unless others are meant. */
+  /** A window that takes part in the news while it is open. */
+  static addWindow(target: WindowTarget, find: FindWindow): void {
+    IPCClient.getInstance().windows.set(target, find);
+  }
+
+  /** To all open windows but those for PINs, unless others are meant. */
   static async send(message: WindowMessage, targets?: readonly WindowTarget[]): Promise<void> {
-    const { dashboard } = AppContext.getInstance();
-    if (!dashboard || targets?.includes('dashboard') === false) return;
-    log.debug(`IPC-SEND to dashboard:${message.from}`);
-    if (log.isSillyEnabled()) log.silly(`IPC-SEND to dashboard:${toLogText(message)}`);
-    dashboard.send('render', JSON.stringify(message));
+    for (const [target, find] of IPCClient.getInstance().windows) {
+      const window = targets?.includes(target) === false ? undefined : find();
+      if (!window) continue;
+      log.debug(`IPC-SEND to ${target}:${message.from}`);
+      if (log.isSillyEnabled()) log.silly(`IPC-SEND to ${target}:${toLogText(message)}`);
+      window.send('render', JSON.stringify(message));
+    }
   }
 
   /** For requests that want no answer. The windows make none so far, and nobody reads the queue. */

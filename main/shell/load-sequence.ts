@@ -14,6 +14,7 @@ import { ServiceManager } from '../localapi/service-manager';
 import { startTranslator, t } from '../locales';
 import { TokenManager } from '../token/token-manager';
 import { AppContext } from './app-context';
+import { connectCertificateOperations } from './connect-certops';
 import { connectGlck } from './connect-glck';
 import { connectLocalApi } from './connect-localapi';
 import { connectNoticeStore } from './connect-notices';
@@ -43,6 +44,7 @@ export async function loadSequence(): Promise<void> {
   connectTokens();
   connectLocalApi();
   connectDeviceRegistrations();
+  connectCertificateOperations();
   startTranslator(setting.locale);
   log.info(`[Start HKW]init: mode=${process.env.NODE_ENV ?? 'production'}, platform=${process.platform}`);
   log.info(`init: versions=${JSON.stringify(process.versions)}`);

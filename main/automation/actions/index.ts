@@ -1,8 +1,10 @@
 import { ActionStatus, ActionType } from '../../../common/enums';
+import { CertMgmtService } from '../../certops/cert-mgmt-service';
 import { ApplyPINPolicyAction } from '../../core/apply-pin-policy-action';
 import { t } from '../../locales';
 import { ActionFactory } from './action-factory';
 import { DLInstructionAction } from './dl-instruction-action';
+import { EnrollCertAction } from './enroll-cert-action';
 import { ReauthenticateAction, type ReauthenticationService } from './reauthenticate-action';
 import { RegisterHVLProviderAction } from './register-hvl-provider-action';
 import { RegisterHVLTokenAction } from './register-hvl-token-action';
@@ -22,6 +24,10 @@ export function registerActions(): void {
   ActionFactory.register(
     ActionType.ReauthenticateAction,
     (userId) => new ReauthenticateAction(userId, signIn),
+  );
+  ActionFactory.register(
+    ActionType.EnrollCertAction,
+    (userId) => new EnrollCertAction(userId, CertMgmtService.getInstance()),
   );
   ActionFactory.register(ActionType.RegisterHVLProviderAction, () => new RegisterHVLProviderAction());
   ActionFactory.register(ActionType.RegisterHVLTokenAction, () => new RegisterHVLTokenAction());

@@ -4,17 +4,12 @@ import { accountCommands } from './accounts';
 import { actionCommands } from './actions';
 import { certificateCommands } from './certificates';
 import type { Handlers } from './command';
+import { profileCommands } from './profiles';
 import { programCommands } from './program';
 import { tokenCommands } from './tokens';
 
 /** No part of the program runs these yet: they answer "Unknown Command". Whoever builds one takes its line out. */
 type NotBuilt =
-  | 'certProfile'
-  | 'profileInstructions'
-  | 'enroll'
-  | 'renew'
-  | 'recover'
-  | 'resume'
   | 'postactions'
   | 'postscript'
   | 'signin'
@@ -30,6 +25,7 @@ const handlers: Handlers<Exclude<CommandName, NotBuilt>> & { [Name in NotBuilt]?
   ...tokenCommands,
   ...certificateCommands,
   ...accountCommands,
+  ...profileCommands,
   ...actionCommands,
   ...programCommands,
 };

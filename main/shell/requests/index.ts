@@ -4,6 +4,7 @@ import { IPCHandleConfig } from './config';
 import { IPCHandleKeyStoreCommand } from './key-store-command';
 import { IPCHandleNotice } from './notice';
 import { IPCHandleOpenLink } from './open-link';
+import { IPCHandleTnc } from './tnc';
 import { IPCHandleTokenCommand } from './token-command';
 import { IPCHandleWindow } from './window';
 
@@ -17,4 +18,5 @@ export function registerRequests(): void {
   IPCClient.register('Dashboard', 'OpenLink', IPCHandleOpenLink);
   IPCClient.register('Dashboard', 'Notice', IPCHandleNotice);
   IPCClient.register('EnrollWindow', 'Window', IPCHandleWindow);
+  IPCClient.register('TncWindow', 'Tnc', IPCHandleTnc);
 }

@@ -1,9 +1,10 @@
+import { CertManager } from '../../certops/cert-manager';
 import { AppContext } from '../app-context';
 import { type Events, IPCCmd, type IPCReply } from './request';
 
-/** "Resize" is for the enrollment window, which doesn't exist yet. */
-const EVENTS: Omit<Events<'Window'>, 'Resize'> = {
+const EVENTS: Events<'Window'> = {
   FinishLoad: () => AppContext.getInstance().setDashboardLoaded(true),
+  Resize: ({ width, height }) => CertManager.getInstance().reSizeDialog(toSize(width), toSize(height)),
 };
 
 /** What a window tells about itself. */
@@ -15,3 +16,5 @@ export class IPCHandleWindow extends IPCCmd {
     return this.done();
   }
 }
+
+const toSize = (size: unknown) => (typeof size === 'number' && size > 0 ? size : undefined);

@@ -1,0 +1,61 @@
+import { desktop } from '../../platform/desktop';
+import type { DesktopWindow } from '../../platform/desktop/types';
+import { ProfileManager } from '../server/records/profile-manager';
+import { certOpsHooks } from './certops-hooks';
+import type { OperationType } from './types';
+
+const WIDTH = 480;
+const HEIGHT = 400;
+
+/** The one window in which the user enrolls, renews, recovers or resumes a certificate. */
+export class OperationWindow {
+  window: DesktopWindow | undefined;
+
+  /**
+   * Shows the operation's page. A window that is open already changes its page alone: its title stays, and so does
+   * who hears of its end.
+   */
+  async open(
+    type: OperationType,
+    title: string,
+    profileIds: readonly string[],
+    hksCertId: string,
+    onClosed?: () => void,
+  ): Promise<boolean> {
+    // The page shows what it finds in the cache.
+    await ProfileManager.getInstance().getAll(true);
+    const { showDevTools } = certOpsHooks;
+    const window = this.window ?? this.create(title, showDevTools, onClosed);
+    const query = {
+      target: 'enroll',
+      type,
+      profileIds: profileIds.join(','),
+      ...(hksCertId && { hksCertId }),
+    };
+    void window.load(query);
+    if (showDevTools) window.openDevTools();
+    this.resize();
+    window.focus();
+    return true;
+  }
+
+  resize(width = WIDTH, height = HEIGHT): void {
+    this.window?.setSize(width, height);
+    this.window?.center();
+  }
+
+  close(): void {
+    this.window?.close();
+    this.window = undefined;
+  }
+
+  private create(title: string, devTools: boolean, onClosed?: () => void): DesktopWindow {
+    const window = desktop().openWindow({ title, width: WIDTH, height: HEIGHT, dialog: true, devTools });
+    this.window = window;
+    window.on('closed', () => {
+      if (this.window === window) this.window = undefined;
+      onClosed?.();
+    });
+    return window;
+  }
+}

@@ -1,0 +1,102 @@
+import * as pkijs from 'pkijs';
+import type { CertOpsResult } from '../../../common/cert-ops-result';
+import type { CertProfileRecord } from '../../../common/cert-profile';
+import { CertStatus, YubiKeySlot } from '../../../common/enums';
+import type { ImportOptions } from '../../../common/token-results';
+import type { IssuedCertificate } from '../../../common/web-service';
+import { Logger } from '../../core/logger';
+import { Misc } from '../../core/misc';
+import { t } from '../../locales';
+import type { Certificate } from '../../pki/certificate';
+import { removeHeader } from '../../pki/pem';
+import { HksCertManager } from '../../server/records/hks-cert-manager';
+import type { BaseToken } from '../../token/base-token';
+import type { CertManager } from '../cert-manager';
+import type { OperationType } from '../types';
+
+/** How a certificate that the web service has given gets onto the token and into the registry. */
+
+const log = Logger.getLogger('CertOpsBase');
+
+/** In the texts for the user. */
+const PAST: Record<OperationType, 'enrolled' | 'renewed' | 'recovered' | 'resumed'> = {
+  enroll: 'enrolled',
+  renew: 'renewed',
+  recover: 'recovered',
+  resume: 'resumed',
+};
+
+/** The place for a profile's keys on a YubiKey; other tokens have no places. */
+export function getSlot({ id }: BaseToken, { policy }: CertProfileRecord): string | undefined {
+  return id.startsWith('YUBIKEY') ? policy.yubikeySlot || YubiKeySlot.Authentication : undefined;
+}
+
+/**
+ * Takes the certificate onto the token, with its key when it came with one. Whether it is in the Windows store too,
+ * where there is one. Throws the text for the user.
+ */
+export async function importIssued(
+  registry: CertManager,
+  token: BaseToken,
+  profile: CertProfileRecord,
+  result: CertOpsResult,
+  { certType, cert, p12Password }: IssuedCertificate,
+  overwriteExisting = false,
+): Promise<boolean> {
+  const refuse = (error: string) => new Error(t(`error.${result.type}-cert-import-failed`, { error }));
+  const body = removeHeader(cert);
+  const { success, error, eeCerts, caCerts } = await token.processCaAndEeCerts(certType, body, p12Password);
+  if (!success) throw refuse(error);
+  // A certificate that came without its key is of use only beside the key of the request.
+  if (certType !== 'PKCS12' && result.csr && !result.issueRecovery) {
+    const isOurs = !profile.policy.keyEscrowed && eeCerts.some((each) => isRequested(each, result.csr));
+    if (!isOurs) throw refuse(t('error.private-key-not-found'));
+  }
+  const slot = getSlot(token, profile);
+  const options: ImportOptions = { installToCaStore: true, waitOsSync: true, ...(slot && { slot }) };
+  if (overwriteExisting) options.overwriteExisting = true;
+  const authorities = caCerts.map(({ serial }) => serial);
+  const isExportable = profile.policy.allowPrivateKeyExport ?? false;
+  const imported = await token.importCert(certType, body, p12Password, authorities, isExportable, options);
+  if (!imported.success) {
+    // The certificate itself may be on the token all the same.
+    await registry.loadByTokenHash(token.hash);
+    throw refuse(imported.error);
+  }
+  result.warning = imported.warning;
+  return imported.warning !== t('error.cert-sync-windowstore-failed');
+}
+
+/** Brings all lists up to date and finds the new certificate among those on the token. Throws the text for the user. */
+export async function findArrived(
+  registry: CertManager,
+  token: BaseToken,
+  result: CertOpsResult,
+  thumbprintSha256 = '',
+): Promise<Certificate> {
+  const records = HksCertManager.getInstance();
+  // The certificate is on the token already: without the web service the program still has to find it there.
+  await records
+    .getAll(true)
+    .catch((error) => log.warn(`findArrived():The records stay as they are: ${Misc.getErrMsg(error)}`));
+  if (!token.hash) throw new Error('Token hash not found');
+  await registry.loadByTokenHash(token.hash);
+  const certificate = registry.getCertByThumbPrintSha256(thumbprintSha256);
+  if (!certificate) throw new Error(t(`error.${PAST[result.type]}-cert-not-found`));
+  result.cert = certificate;
+  result.certId = certificate.id;
+  const record = (await records.getAll(false, false, false)).find(
+    (each) => each.thumbprintSha256 === thumbprintSha256,
+  );
+  result.hkwWebStatus = record?.status || CertStatus.UNKNOWN;
+  return certificate;
+}
+
+function isRequested({ subjectPublicKeyInfo }: Certificate, csr: string): boolean {
+  const request = pkijs.CertificationRequest.fromBER(Misc.base64ToUint8Array(csr));
+  const certified = pkijs.PublicKeyInfo.fromBER(Misc.base64ToUint8Array(subjectPublicKeyInfo));
+  return keyBytes(request.subjectPublicKeyInfo).equals(keyBytes(certified));
+}
+
+const keyBytes = ({ subjectPublicKey }: pkijs.PublicKeyInfo) =>
+  Buffer.from(subjectPublicKey.valueBlock.valueHexView);

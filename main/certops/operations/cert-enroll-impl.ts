@@ -1,0 +1,36 @@
+import type { CertOpsResult } from '../../../common/cert-ops-result';
+import type { CertProfileRecord } from '../../../common/cert-profile';
+import { t } from '../../locales';
+import { CertOpsBase } from './cert-ops-base';
+import { type EnrollChoice, enroll } from './enroll';
+import { checkProfiles } from './enroll-check';
+
+/** Gets new certificates for the user's profiles. */
+export class CertEnrollImpl extends CertOpsBase {
+  /** Throws when a profile can't be judged, or the web service can't be reached. */
+  check(): Promise<void> {
+    return checkProfiles(this.certMngr, (...run) => this.triggerAutoEnroll(...run));
+  }
+
+  enroll(choice: EnrollChoice): Promise<CertOpsResult> {
+    return enroll(this.certMngr, choice);
+  }
+
+  private async triggerAutoEnroll(
+    profile: CertProfileRecord,
+    keyStoreIds: readonly string[],
+    userId: string,
+  ): Promise<void> {
+    const matter = { type: 'enroll', profile, userId } as const;
+    const result = await this.runAutomatically(matter, {
+      keyStoreIds,
+      getPinText: (asksEachTime) =>
+        asksEachTime
+          ? t('pin-pad.auto-enroll-info-msg-prof', { profname: profile.name })
+          : t('pin-pad.auto-enroll-info-msg'),
+      run: ({ id: tokenId }, options) =>
+        this.enroll({ tokenId, profileId: profile.id, nvp: new Map(), ...options }),
+    });
+    this.postNotifyAction(matter, result);
+  }
+}

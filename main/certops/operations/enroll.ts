@@ -1,0 +1,150 @@
+import { randomBytes } from 'node:crypto';
+import type { CertOpsResult } from '../../../common/cert-ops-result';
+import type { CertProfileRecord } from '../../../common/cert-profile';
+import { EnrollStatus } from '../../../common/enums';
+import type { CsrResult } from '../../../common/token-results';
+import type { UserInfo } from '../../../common/user-info';
+import { desktop } from '../../../platform/desktop';
+import { Logger } from '../../core/logger';
+import { Misc } from '../../core/misc';
+import { t } from '../../locales';
+import { csr2pem } from '../../pki/pem';
+import { ProfileManager } from '../../server/records/profile-manager';
+import { UserInfoManager } from '../../server/records/user-info-manager';
+import type { BaseToken } from '../../token/base-token';
+import { TokenManager } from '../../token/token-manager';
+import type { CertManager } from '../cert-manager';
+import { certOpsHooks } from '../certops-hooks';
+import { CertRequestInfoGenerator } from '../request-contents/cert-request-info-generator';
+import { type ProfileKeySignAlgo, startResult } from '../types';
+import { findArrived, getSlot, importIssued } from './arrival';
+import { connect } from './connection';
+import { getErrorMessage } from './error-message';
+import { genCsrForEscrow } from './escrow-request';
+import { findKeyFaults, getProfileKeySignAlgo, getTokenKeySize } from './key-algorithms';
+import { runPostActions } from './post-actions';
+
+const log = Logger.getLogger('CertEnrollImpl');
+
+const KEY_ID_BYTES = 32;
+/** The name of the one input that doesn't belong into the certificate. */
+const REQUESTOR_EMAIL = 'requestor-email';
+
+export interface EnrollChoice {
+  tokenId: string;
+  profileId: string;
+  /** What the user has typed, by the ids of the profile's fields. */
+  nvp: ReadonlyMap<string, string>;
+  showKeychainDialog?: boolean;
+  /** Absent when nobody was asked. */
+  tncAccepted?: boolean;
+}
+
+/** A profile with all that its request needs, known to fit together. */
+interface Prepared {
+  profile: CertProfileRecord;
+  token: BaseToken;
+  user: UserInfo;
+  key: ProfileKeySignAlgo;
+}
+
+/**
+ * Gets a new certificate of the profile onto the token. Never throws. A failure after the web service has issued the
+ * certificate leaves its key on the token, so that the certificate can still be fetched.
+ */
+export async function enroll(registry: CertManager, choice: EnrollChoice): Promise<CertOpsResult> {
+  const result = startResult('enroll', choice.tokenId);
+  try {
+    await run(registry, choice, result);
+  } catch (error) {
+    result.error = getErrorMessage(error);
+    log.error(`enroll():${result.error}`);
+  }
+  return result;
+}
+
+async function run(registry: CertManager, choice: EnrollChoice, result: CertOpsResult): Promise<void> {
+  const { profileId, nvp, tncAccepted } = choice;
+  const found = await ProfileManager.getInstance().get(profileId);
+  if (!found) throw new Error(`Failed to get profile by id ${profileId}`);
+  const client = await connect(profileId);
+  const prepared = await prepare(found, choice);
+  const { profile, token } = prepared;
+
+  const { success, error, csr } = await generateRequest(prepared, choice);
+  if (!success) throw new Error(error || t('error.csr-gen.csr-generation-failed'));
+  result.csr = csr;
+
+  const requestorEmail = profile.policy.requireRequestorEmail ? nvp.get(REQUESTOR_EMAIL) : undefined;
+  const enrollment = await client.cert.enroll({
+    profileId,
+    csr: csr2pem(csr),
+    nvp,
+    requestorEmail,
+    tncAccepted,
+  });
+  if (!enrollment) throw new Error('Error during enrollment');
+  result.enrollmentId = enrollment.id;
+  result.status = enrollment.status;
+  // Somebody has to approve it first.
+  if (enrollment.status !== EnrollStatus.READY) return;
+
+  const issued = await client.cert.issue({ enrollmentId: enrollment.id });
+  if (!issued) throw new Error('Error during pickup certificate');
+  result.certType = issued.certType;
+  result.certBody = issued.cert;
+  result.issueRecovery = Boolean(issued.recoverCertExtId);
+
+  const isSynced = await importIssued(registry, token, profile, result, issued);
+  const certificate = await findArrived(registry, token, result, issued.thumbprintSha256);
+  result.postActionResponse = await runPostActions(certificate, result, profile, isSynced);
+  result.success = true;
+}
+
+/** Throws the last of all that stands in the way. */
+async function prepare(
+  profile: CertProfileRecord,
+  { tokenId, nvp, tncAccepted }: EnrollChoice,
+): Promise<Prepared> {
+  const faults: string[] = [];
+  const attempt = async <T>(read: () => T | Promise<T>): Promise<T | undefined> => {
+    try {
+      return await read();
+    } catch (error) {
+      faults.push(Misc.getErrMsg(error));
+      return undefined;
+    }
+  };
+  const token = await attempt(() => TokenManager.getInstance().getToken(tokenId));
+  const user = await attempt(() => UserInfoManager.getInstance().getByAccountId(profile.accountId ?? ''));
+  const key = getProfileKeySignAlgo(profile);
+  if (token) faults.push(...findKeyFaults(token, key));
+  const { requireRequestorEmail, requireAdobeTnc } = profile.policy;
+  if (requireRequestorEmail && !nvp.get(REQUESTOR_EMAIL)) faults.push(t('error.requestor-email-required'));
+  if (requireAdobeTnc && tncAccepted !== true) {
+    faults.push("Adobe's Terms and conditions need to be accepted.");
+  }
+  if (token && user && faults.length === 0) return { profile, token, user, key };
+  throw new Error(faults.at(-1));
+}
+
+async function generateRequest(
+  { profile, token, user, key }: Prepared,
+  { nvp, showKeychainDialog }: EnrollChoice,
+): Promise<CsrResult> {
+  const certRequestInfo = CertRequestInfoGenerator.generate(profile, nvp, user);
+  if (profile.policy.keyEscrowed) return genCsrForEscrow(certRequestInfo);
+  if (showKeychainDialog) {
+    await desktop().showMessageBox({
+      type: 'info',
+      title: t('dialog.keychain-pass.auto-enroll-info'),
+      message: t('dialog.keychain-pass.auto-enroll-info-msg', { profname: profile.name }),
+      icon: certOpsHooks.iconPath,
+    });
+  }
+  const { keyType, signAlgo, keyExportable } = key;
+  const keyId = randomBytes(KEY_ID_BYTES).toString('hex');
+  const slot = getSlot(token, profile);
+  const options = { keyId, ...(certRequestInfo && { certRequestInfo }), ...(slot && { slot }) };
+  return token.generate('PKCS10', keyType, getTokenKeySize(key), signAlgo, keyExportable, options);
+}

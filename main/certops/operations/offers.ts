@@ -1,0 +1,71 @@
+import { gt, valid } from 'semver';
+import type { CertProfileRecord } from '../../../common/cert-profile';
+import { ActionType, NoticeType } from '../../../common/enums';
+import { Notice, type TextParameters, uniqueActionId } from '../../../common/notice';
+import { appVersion } from '../../../platform/host';
+import { notices } from '../../core/notices';
+import { getSubjDnStr } from '../../pki/names';
+import type { HksCert } from '../../server/records/hks-cert-manager';
+import type { AutoOperationType, NotReady } from '../types';
+
+/** What the user hears of a profile's enrollment, or of a certificate's renewal or recovery. */
+
+const ACTIONS = {
+  enroll: ActionType.EnrollCertAction,
+  renew: ActionType.RenewCertAction,
+  recover: ActionType.RecoverKeyAction,
+} as const satisfies Record<AutoOperationType, ActionType>;
+
+/** What a notice is about, and for whom. */
+export interface Matter {
+  type: AutoOperationType;
+  profile: CertProfileRecord;
+  userId?: string;
+  /** The web service's record of the certificate that is to be renewed or recovered. */
+  existingCert?: HksCert;
+}
+
+/** Each notice about one matter takes the place of the one before. */
+export function getUniqueId({ type, profile, existingCert }: Matter): string {
+  return uniqueActionId(ACTIONS[type], existingCert?.id ?? profile.id);
+}
+
+/** Lets the user do it by hand. `texts` says why that is needed, where it isn't the usual way. */
+export function postOffer(matter: Matter, texts: Partial<Pick<Notice, 'titleId'> & NotReady> = {}): void {
+  const { type, profile, userId, existingCert } = matter;
+  const action = notices.createAction(ACTIONS[type], userId);
+  Object.assign(action, texts);
+  action.messageParm = { ...texts.messageParm, ...toParameters(matter) };
+  action.uniqueId = getUniqueId(matter);
+  action.actionParm = { profileId: profile.id, hksCertId: existingCert?.id };
+  notices.post(action);
+}
+
+/** No run can start until the user has seen to the token. */
+export function postAttention(matter: Matter, notReady: NotReady): void {
+  postOffer(matter, { titleId: 'action.title.attention-required', ...notReady });
+}
+
+/** Whether the profile needs a newer version of the program. */
+export function isTooNew({ version }: CertProfileRecord): boolean {
+  return valid(version) !== null && gt(version, appVersion());
+}
+
+export function postTooNew(matter: Matter): void {
+  const { type, profile, userId } = matter;
+  const notice = Notice.create({
+    type: NoticeType.Notification,
+    titleId: 'notice.title.unsup-prof-vers',
+    messageId: `notice.msg.auto-${type}-unsup-prof-vers`,
+    messageParm: { version: profile.version, ...toParameters(matter) },
+    uniqueId: getUniqueId(matter),
+    userId,
+  });
+  notices.post(notice);
+}
+
+export function toParameters({ profile, existingCert }: Matter): TextParameters {
+  const profname = profile.name;
+  if (!existingCert) return { profname };
+  return { subject: getSubjDnStr(existingCert.subjectMap), serial: existingCert.serialNumber, profname };
+}

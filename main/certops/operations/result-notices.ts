@@ -1,0 +1,107 @@
+import type { CertOpsResult, PostActionResult } from '../../../common/cert-ops-result';
+import { ActionType, CertStatus, KeyStoreIds, NoticeType, TokenRegStatus } from '../../../common/enums';
+import { Notice, uniqueActionId } from '../../../common/notice';
+import { Logger } from '../../core/logger';
+import { Misc } from '../../core/misc';
+import { notices } from '../../core/notices';
+import type { Certificate } from '../../pki/certificate';
+import { TokenManager } from '../../token/token-manager';
+import { certOpsHooks } from '../certops-hooks';
+import { getUniqueId, type Matter, postOffer } from './offers';
+
+const log = Logger.getLogger('CertOpsBase');
+
+/**
+ * Tells the user how a run has ended that the program had started by itself: one notice, and what there is to do
+ * now. Waits for nothing.
+ */
+export function postNotifyAction(
+  matter: Matter,
+  result: CertOpsResult,
+  certificate: Certificate | undefined,
+): void {
+  if (result.success && certificate) {
+    postSuccess(matter, result, certificate);
+    return;
+  }
+  postOffer(matter, {
+    titleId: `action.title.auto-${matter.type}-failure`,
+    messageId: `action.msg.auto-${matter.type}-failure`,
+    messageParm: { error: result.error },
+  });
+}
+
+function postSuccess(matter: Matter, result: CertOpsResult, certificate: Certificate): void {
+  const { type, profile, userId } = matter;
+  const { tokenId, postActionResponse, hkwWebStatus, issueRecovery } = result;
+  const subject = certificate.getSubjectStr();
+  const messageParm = { subject, serial: certificate.serial, profname: profile.name };
+  const notice = Notice.create({
+    messageParm: { ...messageParm, postActionsCount: postActionResponse?.succCount },
+    os: true,
+    uniqueId: getUniqueId(matter),
+    userId,
+  });
+  if (type === 'recover' && postActionResponse?.success && hkwWebStatus !== CertStatus.VALID) {
+    notice.titleId = 'notice.title.auto-recover-success-pp-skip';
+    notice.messageId = 'notice.msg.auto-recover-success-pp-skip';
+  } else {
+    const end = describe(postActionResponse);
+    notice.titleId = `notice.title.auto-${type}-success${end}`;
+    notice.messageId = `notice.msg.auto-${issueRecovery ? 'iss-recov' : type}-success${end}`;
+    if (profile.instructions?.length) offerInstructions(notice, profile.id);
+  }
+  if (tokenId.includes(KeyStoreIds.HVSWKS)) {
+    offerRegistration().catch((error) => log.error(`offerRegistration():${Misc.getErrMsg(error)}`));
+  }
+  notices.post(notice);
+  if (postActionResponse?.success === false) {
+    offerRerun(tokenId, certificate, messageParm).catch((error) =>
+      log.error(`offerRerun():${Misc.getErrMsg(error)}`),
+    );
+  }
+}
+
+function describe(scripts: PostActionResult | undefined): '' | '-w-pp' | '-pp-failed' {
+  if (!scripts) return '';
+  if (!scripts.success) return '-pp-failed';
+  return scripts.succCount > 0 ? '-w-pp' : '';
+}
+
+function offerInstructions(notice: Notice, profileId: string): void {
+  notice.type = NoticeType.ActionRequired;
+  Object.assign(notice, {
+    actionName: ActionType.DLInstructionAction,
+    actionTitleId: 'action.actionTitle.dl-instruction',
+    actionParm: { profileId },
+  });
+}
+
+/** Other programs find the certificate only once the key store is registered with the system. */
+async function offerRegistration(): Promise<void> {
+  const isWin = Misc.isWin();
+  const status = await TokenManager.getInstance().getHVLToken()?.getRegistrationStatus();
+  let name: ActionType;
+  if (status === TokenRegStatus.NOT_INSTALLED) {
+    name = isWin ? ActionType.RegisterHVLProviderAction : ActionType.RegisterHVLTokenAction;
+  } else if (status === TokenRegStatus.INSTALLED_OUTDATED) {
+    name = isWin ? ActionType.UpdateHVLProviderAction : ActionType.UpdateHVLTokenAction;
+  } else {
+    return;
+  }
+  const version = await certOpsHooks.getPackagedVersion(isWin ? 'hvlprovider' : 'hvltoken');
+  const texts = { messageParm: { version }, actionTitleParm: { version } };
+  notices.post(Object.assign(notices.createAction(name), texts));
+}
+
+async function offerRerun(
+  tokenId: string,
+  { id: certId, spkiHash: certSpkiHash }: Certificate,
+  messageParm: Notice['messageParm'],
+): Promise<void> {
+  if ((await certOpsHooks.scripts.getCacheBySpkiHash(certSpkiHash)).length === 0) return;
+  const action = notices.createAction(ActionType.RunScriptsAction);
+  const uniqueId = uniqueActionId(ActionType.RunScriptsAction, certSpkiHash);
+  const actionParm = { tokenId, certId, certSpkiHash };
+  notices.post(Object.assign(action, { messageParm, actionParm, uniqueId }));
+}

@@ -1,0 +1,37 @@
+import type { CertOpsResult } from '../../../common/cert-ops-result';
+import type { CertProfileRecord } from '../../../common/cert-profile';
+import { Misc } from '../../core/misc';
+import { t } from '../../locales';
+import { certOpsHooks } from '../certops-hooks';
+import { type AutoOperationType, startResult } from '../types';
+
+const POLL_MS = 1_000;
+const LIMIT_SEC = 300;
+
+/** Has the user accept the profile's terms and conditions, where it has any. The result says why it can't go on. */
+export async function obtainTnc(profile: CertProfileRecord, type: AutoOperationType): Promise<CertOpsResult> {
+  const result: CertOpsResult = { ...startResult(type, ''), success: true };
+  if (profile.policy.requireAdobeTnc !== true) return result;
+  const { terms } = certOpsHooks;
+  const timedOut = { ...result, success: false, error: t('error.tnc-timeout', { sec: LIMIT_SEC }) };
+  // A window that the user has opened would tell its own opener alone, and isn't ours to close.
+  if (!(await isReached(() => !terms.isOpen()))) return timedOut;
+  let isAccepted: boolean | undefined;
+  await terms.openDialog(profile.id, `auto-${type}`, (accepted) => {
+    isAccepted = accepted;
+  });
+  if (!(await isReached(() => isAccepted !== undefined))) {
+    terms.closeDialog();
+    return timedOut;
+  }
+  return isAccepted ? result : { ...result, success: false, error: t('error.tnc-declined') };
+}
+
+async function isReached(condition: () => boolean): Promise<boolean> {
+  const end = Date.now() + LIMIT_SEC * 1000;
+  while (!condition()) {
+    if (Date.now() >= end) return false;
+    await Misc.sleep(POLL_MS);
+  }
+  return true;
+}

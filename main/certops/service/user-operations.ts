@@ -1,0 +1,117 @@
+import type { CertOpsResult } from '../../../common/cert-ops-result';
+import { ActionStatus, ActionType } from '../../../common/enums';
+import { uniqueActionId } from '../../../common/notice';
+import type { Result } from '../../../common/result';
+import { Logger } from '../../core/logger';
+import { notices } from '../../core/notices';
+import { t } from '../../locales';
+import type { CertManager } from '../cert-manager';
+import { certOpsHooks } from '../certops-hooks';
+import type { OperationType } from '../types';
+
+const log = Logger.getLogger('CertMgmtService');
+
+/** One step of an operation that is in the user's hands. */
+export interface OperationParameter {
+  /** "open", "close", "openTnc" or the operation's own name. */
+  operation?: string;
+  profileId?: string;
+  tokenId?: string;
+  /** Of the web service's record of the certificate that is to be renewed, recovered or resumed. */
+  hksCertId?: string;
+  /** What the user has typed, by the ids of the profile's fields. */
+  nvp?: ReadonlyMap<string, string>;
+  tncAccepted?: boolean;
+}
+
+export interface OperationReply extends Result {
+  /** Absent when the step was about a window. */
+  result?: CertOpsResult;
+}
+
+/** Where the service keeps how far the user is. */
+interface StatusHolder {
+  actionStatus: ActionStatus;
+}
+
+const DONE: OperationReply = { success: true, error: '' };
+const failed = (error: string): OperationReply => ({ success: false, error });
+
+/** Runs one step. The service holds its lock meanwhile. */
+export function performStep(
+  service: StatusHolder,
+  registry: CertManager,
+  type: OperationType,
+  parameter: OperationParameter | undefined,
+): Promise<OperationReply> | OperationReply {
+  if (!parameter) return failed('Invalid Request (parameter is empty)');
+  const { operation, profileId } = parameter;
+  if (type === 'enroll') {
+    if (!operation) return failed('Invalid Request (parameter.operation is empty)');
+    if (!profileId && (operation === 'open' || operation === 'enroll')) {
+      return failed('Invalid Request (parameter.profileId is empty)');
+    }
+  }
+  switch (operation) {
+    case 'open':
+      return open(service, registry, type, parameter);
+    case 'close':
+      registry.closeDialog();
+      return DONE;
+    case type:
+      return run(registry, type, parameter);
+    case 'openTnc':
+      if (type === 'enroll') return openTerms(profileId);
+  }
+  return failed('Unknown Operation');
+}
+
+async function open(
+  service: StatusHolder,
+  registry: CertManager,
+  type: OperationType,
+  { profileId, hksCertId = '' }: OperationParameter,
+): Promise<OperationReply> {
+  const profileIds = profileId ? [profileId] : [];
+  const isOpen = await registry.openDialog(type, t(`window.title.${type}`), profileIds, hksCertId, () => {
+    // After a success the user closes the window too.
+    if (service.actionStatus === ActionStatus.RUNNING) service.actionStatus = ActionStatus.CANCELLED;
+  });
+  return isOpen ? DONE : failed(t('error.dialog-open-failed', { dialogType: t(`operations.${type}`) }));
+}
+
+async function openTerms(profileId = ''): Promise<OperationReply> {
+  const isOpen = await certOpsHooks.terms.openDialog(profileId);
+  return isOpen ? DONE : failed(t('error.dialog-open-failed', { dialogType: t('operations.tnc') }));
+}
+
+async function run(
+  registry: CertManager,
+  type: OperationType,
+  parameter: OperationParameter,
+): Promise<OperationReply> {
+  const { tokenId, profileId, hksCertId, nvp, tncAccepted } = parameter;
+  let result: CertOpsResult;
+  let settled: string;
+  if (type === 'enroll') {
+    if (!tokenId) return failed('Invalid Request (parameter.tokenId is empty)');
+    if (!nvp) return failed('');
+    log.debug(`run():inputs = ${[...nvp.keys()].join(', ')}`);
+    result = await registry.enroll({
+      tokenId,
+      profileId: profileId!,
+      nvp,
+      tncAccepted: tncAccepted === true,
+    });
+    settled = uniqueActionId(ActionType.EnrollCertAction, profileId!);
+  } else {
+    if (!tokenId || !profileId || !hksCertId) {
+      return failed(`Invalid parameters tid= ${tokenId} pid= ${profileId} cid= ${hksCertId}`);
+    }
+    const choice = { tokenId, profileId, hksCertId, tncAccepted: tncAccepted === true };
+    result = await registry[type](choice);
+    settled = uniqueActionId(ActionType.RenewCertAction, hksCertId);
+  }
+  if (result.success) notices.removeUnique(settled);
+  return { success: result.success, error: result.error, result };
+}
