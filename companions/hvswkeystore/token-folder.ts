@@ -1,5 +1,5 @@
 import { createHash, randomBytes, timingSafeEqual } from 'node:crypto';
-import { appendFileSync, lstatSync, mkdirSync, readdirSync, rmSync, statSync, truncateSync } from 'node:fs';
+import { lstatSync, mkdirSync, readdirSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { CKR } from '../../platform/cryptoki/constants';
 import { isMissing, readJson, syncFolder, writeWhole } from './files';
@@ -7,6 +7,7 @@ import { ENDING, ObjectFolder } from './object-folder';
 import { assertPinAllowed, completeRules, defaultRules, type PinRules } from './pin-rules';
 import { Refusal } from './refusal';
 import { costOf, KEY_SIZE, newStretching, type Stretching, seal, stretch, unseal } from './sealing';
+import { addWrongPin, countWrongPins, forgetWrongPins } from './wrong-pins';
 
 /*
  * The form of the files. The tokens folder holds one folder for each token:
@@ -197,7 +198,8 @@ export class TokenFolder {
   unlock(role: Role, pin: string, header = this.header): Buffer {
     if (!this.readPin(header, role)) throw new Refusal(CKR.USER_PIN_NOT_INITIALIZED);
     // Counted before the check, so that neither a process that ends in between nor several at once gain attempts.
-    if (this.countAttempt(role) > this.readRules().maxtry) throw new Refusal(CKR.PIN_LOCKED);
+    const count = addWrongPin(this.contentPath(header, `${role}.failed`));
+    if (count > this.rulesOf(header).maxtry) throw new Refusal(CKR.PIN_LOCKED);
     const key = this.readKey(role, pin, header);
     this.writePinTimes(header, role, { ...this.readPinTimes(role), lastLogin: new Date().toISOString() });
     return key;
@@ -226,8 +228,7 @@ export class TokenFolder {
 
   /** Wrong PINs since the last right one. */
   countFailed(role: Role): number {
-    const file = statSync(this.contentPath(this.header, `${role}.failed`), { throwIfNoEntry: false });
-    return file?.isFile() ? file.size : 0;
+    return countWrongPins(this.contentPath(this.header, `${role}.failed`));
   }
 
   readPinTimes(role: Role): PinTimes {
@@ -241,23 +242,6 @@ export class TokenFolder {
 
   writeRules(rules: PinRules): void {
     writeWhole(this.contentPath(this.header, 'rules.json'), JSON.stringify(rules));
-  }
-
-  /** The wrong PINs with this one, which counts as wrong until it has proved right. */
-  private countAttempt(role: Role): number {
-    const path = this.contentPath(this.header, `${role}.failed`);
-    const count = this.countFailed(role) + 1;
-    try {
-      appendFileSync(path, '.', { mode: 0o600 });
-    } catch {
-      try {
-        // The file of another user can't be changed, but replaced.
-        writeWhole(path, '.'.repeat(count), { durable: false });
-      } catch {
-        // On a full disk the right PIN must do still. Who can fill it could copy the token and guess there.
-      }
-    }
-    return Math.max(count, this.countFailed(role));
   }
 
   private contentPath({ content }: TokenHeader, name: string): string {
@@ -291,20 +275,13 @@ export class TokenFolder {
     this.writePinTimes(header, role, { lastSetup: new Date().toISOString(), lastLogin: '' });
   }
 
-  /**
-   * After a right PIN or a new one: both forget the wrong ones. The PIN has done its work by then, so what can't be
-   * noted is no failure.
-   */
+  /** After a right PIN or a new one: both forget the wrong ones. */
   private writePinTimes(header: TokenHeader, role: Role, times: PinTimes): void {
-    const steps = [
-      () => truncateSync(this.contentPath(header, `${role}.failed`)),
-      () =>
-        writeWhole(this.contentPath(header, `${role}.state.json`), JSON.stringify(times), { durable: false }),
-    ];
-    for (const step of steps) {
-      try {
-        step();
-      } catch {}
+    forgetWrongPins(this.contentPath(header, `${role}.failed`));
+    try {
+      writeWhole(this.contentPath(header, `${role}.state.json`), JSON.stringify(times), { durable: false });
+    } catch {
+      // The PIN has done its work, so this is no failure.
     }
   }
 }

@@ -78,11 +78,16 @@ export async function load(registry: TokenRegistry, keyStore: KeyStore): Promise
     // From here to the last `setToken` without a pause: nobody finds a token missing that is there.
     const earlier = registry.findTokenByKeyStoreId(keyStore.id);
     forgetLostSessions(tokensOf(registry, keyStore.id), tokens);
+    const unlisted = findUnlisted(registry, keyStore, earlier, tokens);
     for (const { id, hash } of earlier) {
       tokenHooks.dropCertificates(hash);
       registry.tokens.delete(id);
     }
-    const unlisted = keepUnlisted(registry, keyStore, earlier, tokens);
+    for (const { token, slot } of unlisted) {
+      // Others may have come before it. The stores of Windows count their slots in their own way.
+      if (token.keyStoreType !== 'Platform') Object.assign(token, { slot, id: `${keyStore.id}-${slot}` });
+      registry.tokens.set(token.id, token);
+    }
     for (const token of tokens) {
       if (token instanceof DeviceToken) setDeviceToken(registry, chooseToken(token, registry.deviceToken));
       else setToken(registry, token, earlier);
@@ -90,32 +95,27 @@ export async function load(registry: TokenRegistry, keyStore: KeyStore): Promise
     const current = registry.findTokenByKeyStoreId(keyStore.id);
     for (const token of earlier) if (!current.includes(token)) token.release();
     for (const { hash } of current) await tokenHooks.reloadCertificates(hash);
-    return [...tokens, ...unlisted];
+    return [...tokens, ...unlisted.map(({ token }) => token)];
   });
 }
 
 /**
  * A token that can't be made ready ends the listing. Those behind it that the program holds already, and that still
- * answer, stay with their logins.
+ * answer, stay with their logins. Gives the places where they are now.
  */
-function keepUnlisted(
+function findUnlisted(
   registry: TokenRegistry,
   { id }: KeyStore,
   earlier: readonly BaseToken[],
   listed: readonly BaseToken[],
-): BaseToken[] {
+): { token: BaseToken; slot: number }[] {
   const isListed = ({ handle }: BaseToken) => listed.some((token) => token.handle.equals(handle));
   const unlisted = earlier.filter((token) => !isListed(token) && hasSession(token));
   if (unlisted.length === 0) return [];
   const slots = registry.modules.get(id)!.lib.C_GetSlotList(true);
-  return unlisted.filter((token) => {
-    const slot = slots.findIndex((handle) => handle.equals(token.handle));
-    if (slot < 0) return false;
-    // Others may have come before it. The stores of Windows count their slots in their own way.
-    if (token.keyStoreType !== 'Platform') Object.assign(token, { slot, id: `${id}-${slot}` });
-    registry.tokens.set(token.id, token);
-    return true;
-  });
+  return unlisted
+    .map((token) => ({ token, slot: slots.findIndex((handle) => handle.equals(token.handle)) }))
+    .filter(({ slot }) => slot >= 0);
 }
 
 /** Puts a freshly loaded token into its place, or the object among `earlier` that goes on standing for it. */
@@ -176,7 +176,7 @@ async function closeLibrary(registry: TokenRegistry, keyStoreId: string): Promis
 }
 
 /** With the device token. */
-function tokensOf(registry: TokenRegistry, keyStoreId: string): BaseToken[] {
+export function tokensOf(registry: TokenRegistry, keyStoreId: string): BaseToken[] {
   const { deviceToken } = registry;
   const tokens = registry.findTokenByKeyStoreId(keyStoreId);
   return deviceToken?.keyStoreId === keyStoreId ? [...tokens, deviceToken] : tokens;

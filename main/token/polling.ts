@@ -6,6 +6,7 @@ import { Logger } from '../core/logger';
 import { Misc } from '../core/misc';
 import type { SlotCollection } from '../pkcs11/slot-collection';
 import type { BaseToken } from './base-token';
+import { tokensOf } from './key-store-loading';
 import type { HWModule } from './modules/hw-module';
 import { forgetLogin } from './ops/login';
 import { hasSession, isWorking } from './replace-token';
@@ -99,8 +100,7 @@ async function checkKeyStore(manager: TokenManager, keyStore: KeyStore): Promise
 
 /** Whether one of the slots has a token that could be used and isn't among those of the program. */
 function isTokenMissing(manager: TokenManager, module: HWModule, slots: SlotCollection): boolean {
-  const held = manager.findTokenByKeyStoreId(module.keyStore.id);
-  if (manager.deviceToken) held.push(manager.deviceToken);
+  const held = tokensOf(manager, module.keyStore.id);
   return [...slots].some((slot) => {
     const isInitialized = (tokenOfSlot(slot).tokenInfo.flags & CKF.TOKEN_INITIALIZED) !== 0;
     return isInitialized && module.isServed(slot) && !held.some(({ handle }) => handle.equals(slot.handle));

@@ -37,6 +37,7 @@ export async function changePIN(
   log.info(`changePIN():pin = ${masked[0]}, newpin = ${masked[1]}, userType = ${UserType[userType]}`);
   const { crypto } = token;
   if (!crypto) return failed('Session is not found');
+  // The PIN window would ask for it and keep it to itself, and the change would spend a try on the empty one.
   if (!pin) return failed(pinValidationFailed(userType));
   void crypto.session; // Throws for a container that was never opened.
   const { value: success = false, error } = await runLocked(token, 'changePIN', async () => {
@@ -48,14 +49,12 @@ export async function changePIN(
     }
     crypto.session.setPin(pin, newpin);
     await token.logout(userType);
-    token.tokenInfo.update();
     sendUpdate();
     return true;
   });
   return { success, error };
 }
 
-/** The PIN window keeps no PIN, so an empty one can't be asked for: it would cost a try. */
 export function pinValidationFailed(userType: UserType): string {
   return t('error.pin-validation-failed', { userType: userType === UserType.SO ? 'administrator' : 'user' });
 }
