@@ -1,10 +1,9 @@
 import { faExclamationCircle } from '@fortawesome/free-solid-svg-icons';
 import type { TFunction } from 'i18next';
-import { useState } from 'react';
 import { CertStatus } from '../../../common/enums';
 import { Misc } from '../../foundation/misc';
 import type { CertDto } from '../../foundation/records/cert-dto';
-import { HKWTable, type HKWTableProps } from '../../foundation/widgets';
+import { CutText, HKWTable, type HKWTableProps } from '../../foundation/widgets';
 import {
   DateRangeFilter,
   FilterFn,
@@ -114,21 +113,9 @@ export interface CNCellProps {
 
 /** A name on one line, in full as a tooltip when it is cut off, and a mark behind it when it has expired. */
 export function CNCell({ cn, showExpired, expiredTooltip }: CNCellProps) {
-  const [isTipOpen, setTipOpen] = useState(false);
   return (
     <span className="cert-cn">
-      <Tooltip title={cn} open={isTipOpen}>
-        {/* biome-ignore lint/a11y/noStaticElementInteractions: assistive technology reads the whole text anyway. */}
-        <span
-          className="cert-cn-text"
-          onMouseEnter={({ currentTarget }) =>
-            setTipOpen(currentTarget.scrollWidth > currentTarget.clientWidth)
-          }
-          onMouseLeave={() => setTipOpen(false)}
-        >
-          {cn}
-        </span>
-      </Tooltip>
+      <CutText text={cn} />
       {showExpired && (
         <Tooltip title={expiredTooltip} placement="right">
           <span className="cert-expired" role="img" aria-label={expiredTooltip}>

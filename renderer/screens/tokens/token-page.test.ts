@@ -32,7 +32,7 @@ async function open(token: TokenRecord, sign = '.token-view'): Promise<void> {
 const press = (text: string, within = '') => page.locator(`${within} ::-p-text(${text})`).click();
 const expectToast = (text: string) => window.expectTexts('.toast', text);
 
-const NAMES = '.cert-cn-text';
+const NAMES = '.cert-cn .cut-text';
 const TOP_ENTRIES =
   '.ant-dropdown-menu-root > [role=menuitem], .ant-dropdown-menu-root > * > [role=menuitem]';
 const openMenu = async () => {
@@ -202,17 +202,26 @@ describe('a certificate in the table', () => {
     {
       name: 'Alice Example',
       token: unlocked,
-      actions: ['Details', 'Export', 'Delete', 'Generate signature'],
+      actions: ['Details', 'Export', 'Delete', 'Generate signature', 'Certificate status'],
     },
-    { name: 'Alice Example', token: software, actions: ['Details', 'Export', 'Delete'] },
-    { name: 'Halvern Example CA', token: unlocked, actions: ['Details', 'Export', 'Delete'] },
+    {
+      name: 'Alice Example',
+      token: software,
+      actions: ['Details', 'Export', 'Delete', 'Certificate status'],
+    },
+    {
+      name: 'Halvern Example CA',
+      token: unlocked,
+      actions: ['Details', 'Export', 'Delete', 'Certificate status'],
+    },
+    { name: 'Alice Example (old)', token: software, actions: ['Details', 'Export', 'Delete'] },
   ])('$name, login $token.loginUser, offers $actions', async ({ name, token, actions }) => {
     expect(await rowActions(token, name)).toEqual(actions);
   });
 
   it('is marked when it has expired', async () => {
     await open(software);
-    await window.expectTexts('.tableRow:has([aria-label=Expired]) .cert-cn-text', 'Alice Example (old)');
+    await window.expectTexts('.tableRow:has([aria-label=Expired]) .cert-cn .cut-text', 'Alice Example (old)');
   });
 
   it('shows every value of its names, and what only a login tells', async () => {

@@ -1,6 +1,7 @@
 import { faLock, faLockOpen } from '@fortawesome/free-solid-svg-icons';
 import { useContext } from 'react';
 import { useTranslation } from 'react-i18next';
+import { CertStatus } from '../../../common/enums';
 import { AppContext } from '../../foundation/app-context';
 import type { CertDto } from '../../foundation/records/cert-dto';
 import type { TokenDto } from '../../foundation/records/token-dto';
@@ -10,6 +11,7 @@ import { Icon, type RowAction, Tooltip } from '../../kit';
 import { type CertRow, CertTable, getDefaultTokenCertTableColumns } from './cert-table';
 import type { DrawDialog, ShowDialog } from './dialog-props';
 import { CertDetailsModal } from './dialogs/cert-details';
+import { CertStatusModal } from './dialogs/cert-status';
 import { ChangePinModal } from './dialogs/change-pin';
 import { DeleteModal } from './dialogs/delete-cert';
 import { ExportModal } from './dialogs/export-cert';
@@ -157,6 +159,11 @@ function useCertActions({ token, allCerts, showDialog }: TokenUXProps): (row: Ce
       action('button.export', (frame) => <ExportModal {...frame} cert={cert} certs={allCerts} />),
       action('button.delete', (frame) => <DeleteModal {...frame} cert={cert} />, cert.canDelete),
       action('gen-sign.title', (frame) => <SignModal {...frame} cert={cert} />, canSign(token, cert)),
+      action(
+        'certStatus.title',
+        (frame) => <CertStatusModal {...frame} cert={cert} />,
+        cert.status !== CertStatus.EXPIRED,
+      ),
       {
         title: t('profile.details.download-inst'),
         isVisible: Boolean(profileId) && cert.hasInstruction,

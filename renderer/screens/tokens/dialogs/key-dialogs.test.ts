@@ -5,7 +5,8 @@ import { join } from 'node:path';
 import type { ElementHandle } from 'puppeteer-core';
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import type { CertificateRecord } from '../../../../common/certificate';
-import { KeyTypeStr } from '../../../../common/enums';
+import { CertStatus, KeyTypeStr } from '../../../../common/enums';
+import type { CertStatusResult } from '../../../../common/revocation';
 import type { TokenRecord } from '../../../../common/token';
 import { exampleCertificates, exampleTokens } from '../../../../testbed/harness/example-state';
 import { openScriptedWindow, type ScriptedWindow, soon } from '../../../../testbed/harness/scripted-bridge';
@@ -440,4 +441,42 @@ it('says that a key alone could not be imported', async () => {
   await submit();
   await expectToast('Import keyFailed to import the certificate');
   await expectClosed();
+});
+
+describe("a certificate's status", () => {
+  const answer = (data?: CertStatusResult) => {
+    window.answers['TokenCommand GetCertStatus'] = ({ certThumbPrint }: { certThumbPrint: string }) =>
+      data && certThumbPrint === alice.thumbprintSha256 ? { data } : { success: false, error: 'Gone' };
+  };
+
+  it('shows what each source says, and a reason in full where it is cut off', async () => {
+    const reason = 'The certificate names no responder that could be asked about it.';
+    answer({
+      status: CertStatus.VALID,
+      revocation: [
+        { source: 'OCSP', result: 'unavailable', error: reason },
+        { source: 'CRL', result: 'good' },
+        { source: 'NEW', result: 'error' },
+      ],
+    });
+    await open('status');
+    await window.expectTexts(
+      '.map-data > div',
+      'StatusValid',
+      `OCSPUnavailable: ${reason}`,
+      'CRLNot revoked',
+      'NEWError',
+    );
+    await page.hover('.map-data ::-p-text(Unavailable)');
+    await window.expectTexts('.ant-tooltip:not(.ant-tooltip-hidden)', `Unavailable: ${reason}`);
+    await page.keyboard.press('Enter');
+    await page.waitForSelector('.hkw-modal', { hidden: true });
+  });
+
+  it('stays empty when nobody can tell', async () => {
+    answer();
+    await open('status');
+    await soon(async () => expect(await page.$('.hkw-spinner')).toBeNull());
+    expect(await page.$('.map-data')).toBeNull();
+  });
 });

@@ -1,0 +1,87 @@
+import { useContext, useEffect, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { IPCMessage } from '../../../../common/ipc-message';
+import type { CertStatusResult, RevocationResult } from '../../../../common/revocation';
+import { IPCContext } from '../../../foundation/ipc-context';
+import { CutText, HKWModal, HKWSpinner } from '../../../foundation/widgets';
+import { Tooltip } from '../../../kit';
+import type { CertDialogProps } from '../dialog-props';
+
+/** Whether a certificate still counts, and what each source says about it. */
+export function CertStatusModal({ cert, token, onClose }: CertDialogProps) {
+  const { t } = useTranslation();
+  const { status, isLoading } = useCertStatus(token.id, cert.thumbprintSha256);
+  const body = status && (
+    <>
+      <dl className="map-data">
+        <div>
+          <dt>{t('certStatus.overallStatus')}</dt>
+          <dd>{t(`certStatus.status.${status.status}`)}</dd>
+        </div>
+      </dl>
+      {status.revocation.length > 0 && (
+        <>
+          <h3>{t('certStatus.revocationSectionTitle')}</h3>
+          <dl className="map-data">
+            {status.revocation.map((result) => (
+              <SourceRow key={result.source} {...result} />
+            ))}
+          </dl>
+        </>
+      )}
+    </>
+  );
+  return (
+    <HKWModal
+      show
+      title={t('certStatus.title')}
+      closeAsCancel
+      onClose={onClose}
+      body={isLoading ? <HKWSpinner /> : body}
+    />
+  );
+}
+
+function SourceRow({ source, result, error }: RevocationResult) {
+  const { t } = useTranslation();
+  const verdict = t(`certStatus.status.${result.toUpperCase()}`);
+  return (
+    <div>
+      <dt>
+        <Tooltip title={t(`certStatus.sourceTooltip.${source}`, source)}>
+          <span>{t(`certStatus.sourceDisplay.${source}`, source)}</span>
+        </Tooltip>
+      </dt>
+      <dd>
+        <CutText text={error ? `${verdict}: ${error}` : verdict} placement="right" />
+      </dd>
+    </div>
+  );
+}
+
+/** Asks anew for each certificate. No status where the request fails. */
+function useCertStatus(tokenId: string, certThumbPrint: string) {
+  const { ipcInvoke } = useContext(IPCContext);
+  const [state, setState] = useState<{ status?: CertStatusResult; isLoading: boolean }>({ isLoading: true });
+  useEffect(() => {
+    let isWanted = true;
+    setState({ isLoading: true });
+    const request = IPCMessage.create('Dashboard', {
+      type: 'TokenCommand',
+      event: 'GetCertStatus',
+      tokenLabel: tokenId,
+      tokenId,
+      certThumbPrint,
+    });
+    ipcInvoke(request)
+      .then(({ data }) => data)
+      .catch(() => undefined)
+      .then((status) => {
+        if (isWanted) setState({ status, isLoading: false });
+      });
+    return () => {
+      isWanted = false;
+    };
+  }, [ipcInvoke, tokenId, certThumbPrint]);
+  return state;
+}
