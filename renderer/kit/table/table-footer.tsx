@@ -72,11 +72,7 @@ export function TableFooter({ paginationType, tableRef, onItemsCounterFetch }: T
       {/* biome-ignore lint/a11y/useSemanticElements: rows of flexible width are no table elements. */}
       <div
         role="rowgroup"
-        className={classNames(
-          'kit-table-footer',
-          disableCheckBoxes && 'kit-table-footer-narrow',
-          loadsMore && 'kit-table-footer-sticky',
-        )}
+        className={classNames('kit-table-footer', disableCheckBoxes && 'kit-table-footer-narrow')}
       >
         {loadsMore ? (
           <>

@@ -23,7 +23,7 @@ beforeEach(() => {
   Object.assign(window.answers, answers);
 });
 
-async function open(token: TokenRecord, sign = '.token-view'): Promise<void> {
+async function open(token: TokenRecord, sign = '.table-page'): Promise<void> {
   window.answers.token = { tokens: [token] };
   await page.goto(`${window.origin}/tokens/${token.keyStorePath}/${token.id}`);
   await page.waitForSelector(sign);
@@ -103,6 +103,31 @@ describe('the page of a token', () => {
     await soon(async () => expect(await page.$('.quick-actions button:focus')).not.toBeNull());
     await page.keyboard.press('Enter');
     await expectActive('Login token');
+  });
+
+  it('keeps its state, its actions and the heads of a long table in view, also behind a message', async () => {
+    const certificates = Array.from({ length: 100 }, (_, index) => ({
+      ...exampleCertificates[0]!,
+      id: `certificate-${index}`,
+      tokenId: unlocked.id,
+    }));
+    window.answers.certificate = { certificates };
+    window.answers.logout = {};
+    await open(unlocked);
+    await openMenu();
+    await press('Logout token');
+    await page.waitForSelector('.toast');
+    await page.$$eval('.tableRow', (rows) => rows.at(-1)!.scrollIntoView());
+    const covered = await page.evaluate(
+      (...selectors) =>
+        selectors.filter((selector) => {
+          const element = document.querySelector(selector)!;
+          const { left, top, width, height } = element.getBoundingClientRect();
+          return !element.contains(document.elementFromPoint(left + width / 2, top + height / 2));
+        }),
+      ...['.header-button', '.token-lock', '.quick-actions', '.kit-table-heads', '.ant-pagination'],
+    );
+    expect(covered).toEqual([]);
   });
 
   it('asks three times for the certificates, then shows none and stays quiet', async () => {
@@ -279,7 +304,7 @@ describe('while its page is open, a token', () => {
     await open(card);
     await window.tell('TokenManager', plugged('removed', 'Other card'));
     await soon(() => expect(window.asked('certificate')).toHaveLength(1));
-    await page.waitForSelector('.token-view');
+    await page.waitForSelector('.table-page');
     expect(await path()).toBe('/tokens/etoken/ETOKEN-0');
     await window.tell('TokenManager', plugged('removed', 'Work card'));
     await page.waitForSelector('.dashboard');
@@ -320,7 +345,7 @@ describe('while its page is open, a token', () => {
     expect(await page.$eval('.hkw-modal input', (field) => (field as HTMLInputElement).value)).toBe('1234');
     await press('Close', '.hkw-modal-footer');
     await soon(() => expect(window.asked('certificate').length).toBeGreaterThan(0));
-    await page.waitForSelector('.token-view');
+    await page.waitForSelector('.table-page');
   });
 
   it('that changes loads anew and closes a dialog that holds nothing yet', async () => {
@@ -334,7 +359,7 @@ describe('while its page is open, a token', () => {
 
   it.each([
     { name: 'goes', events: ['removed'], next: '.dashboard' },
-    { name: 'goes and comes back', events: ['removed', 'inserted'], next: '.token-view' },
+    { name: 'goes and comes back', events: ['removed', 'inserted'], next: '.table-page' },
   ] as const)(
     'that $name leaves its new management key in view until the user closes it',
     async ({ events, next }) => {

@@ -50,7 +50,7 @@ export function BaseTokenUX(props: BaseTokenUXProps) {
   const getActions = useCertActions(props);
   const quickActions = [...useTokenActions(props), ...(props.additionalDropdownItems ?? [])];
   return (
-    <div className="token-view">
+    <div className="table-page">
       <BaseTokenHeader token={token} />
       <QuickActions title={t('token.quick-actions')} items={quickActions} onClick={props.onDropdownClick} />
       <PqcBanner certs={certTableRows.map(({ cert }) => cert)} />
