@@ -7,8 +7,10 @@ import * as asn1js from 'asn1js';
 import * as pkijs from 'pkijs';
 import { beforeAll, describe, expect, it, vi } from 'vitest';
 import { CertStatus, KeyTypeStr } from '../../common/enums';
+import { startCpuClock } from '../../testbed/harness/cpu-clock';
 import { type CertificateRequest, issue, issuePostQuantum, toDer } from '../../testbed/world/certificates';
 import { Certificate } from './certificate';
+import { Extension } from './extensions';
 import { pemToDer, toPem } from './pem';
 
 const TOKEN = ['x509-1a-0a0b', 'token', 'hash', 'HVSWKS', '/lib', 'Store', 'soft'] as const;
@@ -287,6 +289,51 @@ describe('extensions', () => {
     const start = process.cpuUsage();
     expect(Certificate.convert(certificate).extensions).toHaveLength(2);
     expect(process.cpuUsage(start).user).toBeLessThan(2_000_000);
+  });
+
+  const sequence = (...value: asn1js.BaseBlock[]) => new asn1js.Sequence({ value });
+  const tagged = (tagNumber: number, ...value: asn1js.BaseBlock[]) =>
+    new asn1js.Constructed({ idBlock: { tagClass: 3, tagNumber }, value });
+  const text = (tagNumber: number, value: string) =>
+    new asn1js.Primitive({ idBlock: { tagClass: 3, tagNumber }, valueHex: Buffer.from(value) });
+  const name = () => text(2, 'a.example');
+  const directoryName = () =>
+    tagged(4, new pkijs.RelativeDistinguishedNames({ typesAndValues: [commonName] }).toSchema());
+  const commonName = new pkijs.AttributeTypeAndValue({
+    type: '2.5.4.3',
+    value: new asn1js.Utf8String({ value: 'a' }),
+  });
+  const many = (count: number, make: () => asn1js.BaseBlock) => Array.from({ length: count }, make);
+
+  it.each([
+    { what: '9,000 names', oid: '2.5.29.17', make: () => sequence(...many(9000, name)) },
+    { what: '1,600 directory names', oid: '2.5.29.17', make: () => sequence(...many(1600, directoryName)) },
+    {
+      what: '4,500 subtrees',
+      oid: '2.5.29.30',
+      make: () => sequence(tagged(0, ...many(4500, () => sequence(name())))),
+    },
+    {
+      what: '2,400 distribution points',
+      oid: '2.5.29.31',
+      make: () => sequence(...many(2400, () => sequence(tagged(0, tagged(0, name()))))),
+    },
+    {
+      what: '9,000 issuers of the authority',
+      oid: '2.5.29.35',
+      make: () => sequence(tagged(1, ...many(9000, name))),
+    },
+    {
+      what: '3,000 access points',
+      oid: '1.3.6.1.5.5.7.1.1',
+      make: () =>
+        sequence(...many(3000, () => sequence(new asn1js.ObjectIdentifier({ value: '1.2' }), name()))),
+    },
+  ])('is not held up by $what', async ({ oid, make }) => {
+    const crowded = extension(oid, make());
+    const usedMs = startCpuClock();
+    expect(Extension.create(crowded).name).not.toBe(oid);
+    expect(usedMs()).toBeLessThan(1000);
   });
 
   it('fails the certificate when a value is not what its OID asks for', async () => {

@@ -3,7 +3,17 @@ import * as pkijs from 'pkijs';
 import type { ExtensionRecord } from '../../common/certificate';
 import { Misc } from '../core/misc';
 import * as oids from './extension-oids';
-import { type GeneralName, toGeneralName } from './general-name';
+import type { GeneralName } from './general-name';
+import {
+  type DistributionPoint,
+  readAccess,
+  readAuthorityKey,
+  readDistributionPoints,
+  readNameConstraints,
+  readNames,
+  type Subtree,
+  toNumber,
+} from './name-lists';
 
 /**
  * Every extension of a certificate as one plain object. Decoded values stand as plain JSON too: general names
@@ -123,7 +133,7 @@ export class SubjectAltName extends named('SubjectAltName') {
 
   override set(extension: pkijs.Extension): void {
     super.set(extension);
-    this.names = pkijs.AltName.fromBER(contentOf(extension)).altNames.map(toGeneralName);
+    this.names = readNames(contentOf(extension), 'AltName');
   }
 }
 
@@ -132,7 +142,7 @@ export class IssuerAlternativeName extends named('IssuerAlternativeName') {
 
   override set(extension: pkijs.Extension): void {
     super.set(extension);
-    this.names = pkijs.AltName.fromBER(contentOf(extension)).altNames.map(toGeneralName);
+    this.names = readNames(contentOf(extension), 'AltName');
   }
 }
 
@@ -141,7 +151,7 @@ export class CertificateIssuer extends named('CertificateIssuer') {
 
   override set(extension: pkijs.Extension): void {
     super.set(extension);
-    this.names = pkijs.GeneralNames.fromBER(contentOf(extension)).names.map(toGeneralName);
+    this.names = readNames(contentOf(extension), 'GeneralNames');
   }
 }
 
@@ -157,13 +167,6 @@ export class BasicConstraints extends named('BasicConstraints') {
   }
 }
 
-function toNumber(value: number | asn1js.Integer | undefined): number | undefined {
-  if (!(value instanceof asn1js.Integer)) return value;
-  const { isHexOnly, valueDec, valueHexView } = value.valueBlock;
-  // The toolkit's own conversion takes many seconds for a number of some megabytes.
-  return isHexOnly ? Number(`0x${Misc.uint8ArrayToHexString(valueHexView)}`) : valueDec;
-}
-
 export class cRLNumber extends named('cRLNumber') {
   cRLNumber = 0;
 
@@ -174,34 +177,14 @@ export class cRLNumber extends named('cRLNumber') {
   }
 }
 
-export interface Subtree {
-  base: GeneralName;
-  minimum: number;
-  maximum?: number;
-}
-
-function toSubtree({ base, minimum, maximum }: pkijs.GeneralSubtree): Subtree {
-  return { base: toGeneralName(base), minimum: toNumber(minimum) ?? 0, maximum: toNumber(maximum) };
-}
-
 export class NameConstraints extends named('NameConstraints') {
   permittedSubtrees?: Subtree[];
   excludedSubtrees?: Subtree[];
 
   override set(extension: pkijs.Extension): void {
     super.set(extension);
-    const constraints = pkijs.NameConstraints.fromBER(contentOf(extension));
-    this.permittedSubtrees = constraints.permittedSubtrees?.map(toSubtree);
-    this.excludedSubtrees = constraints.excludedSubtrees?.map(toSubtree);
+    Object.assign(this, readNameConstraints(contentOf(extension)));
   }
-}
-
-export interface DistributionPoint {
-  /** The point's full name; absent when the point is named relative to the CRL's issuer. */
-  distributionPoint?: GeneralName[];
-  /** Bits of the reasons in hex. */
-  reasons?: string;
-  cRLIssuer?: GeneralName[];
 }
 
 export class CRLDistributionPoints extends named('CRLDistributionPoints') {
@@ -209,12 +192,7 @@ export class CRLDistributionPoints extends named('CRLDistributionPoints') {
 
   override set(extension: pkijs.Extension): void {
     super.set(extension);
-    const decoded = pkijs.CRLDistributionPoints.fromBER(contentOf(extension));
-    this.distributionPoints = decoded.distributionPoints.map(({ distributionPoint, reasons, cRLIssuer }) => ({
-      distributionPoint: Array.isArray(distributionPoint) ? distributionPoint.map(toGeneralName) : undefined,
-      reasons: reasons && Misc.uint8ArrayToHexString(reasons.valueBlock.valueHexView),
-      cRLIssuer: cRLIssuer?.map(toGeneralName),
-    }));
+    this.distributionPoints = readDistributionPoints(contentOf(extension));
   }
 }
 
@@ -258,15 +236,8 @@ export class AuthorityKeyIdentifier extends named('AuthorityKeyIdentifier') {
 
   override set(extension: pkijs.Extension): void {
     super.set(extension);
-    const decoded = pkijs.AuthorityKeyIdentifier.fromBER(contentOf(extension));
-    this.keyIdentifier = contentHex(decoded.keyIdentifier);
-    this.authorityCertIssuer = decoded.authorityCertIssuer?.map(toGeneralName);
-    this.authorityCertSerialNumber = contentHex(decoded.authorityCertSerialNumber);
+    Object.assign(this, readAuthorityKey(contentOf(extension)));
   }
-}
-
-function contentHex(block: asn1js.OctetString | asn1js.Integer | undefined): string | undefined {
-  return block && Misc.uint8ArrayToHexString(block.valueBlock.valueHexView);
 }
 
 export class PolicyConstraints extends named('PolicyConstraints') {
@@ -301,11 +272,7 @@ export class AuthorityInfoAccess extends named('AuthorityInfoAccess') {
 
   override set(extension: pkijs.Extension): void {
     super.set(extension);
-    const { accessDescriptions } = pkijs.InfoAccess.fromBER(contentOf(extension));
-    this.infoAccess = accessDescriptions.map(({ accessMethod, accessLocation }) => ({
-      accessMethod,
-      accessLocation: toGeneralName(accessLocation),
-    }));
+    this.infoAccess = readAccess(contentOf(extension));
   }
 }
 
