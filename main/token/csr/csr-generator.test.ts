@@ -102,6 +102,7 @@ it.each<[type: string, tag: number, text?: string]>([
   ['PrintableString', 12, 'José'],
   ['TeletexString', 20, 'José'],
   ['TeletexString', 12, 'Łukasz'],
+  ['BMPString', 12, '𠮷田'],
 ])('writes %s with the tag %i', (type, tag, text = '42') => {
   const block = asn1js.fromBER(CSRGenerator.generateValue(type, text).toBER()).result;
   expect([block.idBlock.tagNumber, (block as asn1js.Utf8String).getValue()]).toEqual([tag, text]);

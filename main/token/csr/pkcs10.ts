@@ -69,6 +69,6 @@ const STRING_TYPES = new Map<string, [Type: StringType, last: number]>([
 /** UTF8String for every other type, and for a text with characters that the type lacks. */
 export function generateValue(type: string, value: string): asn1js.BaseStringBlock {
   const [Type, last] = STRING_TYPES.get(type.toUpperCase()) ?? [asn1js.Utf8String, ANY];
-  const isFitting = [...value].every((character) => character.charCodeAt(0) <= last);
+  const isFitting = [...value].every((character) => character.codePointAt(0)! <= last);
   return new (isFitting ? Type : asn1js.Utf8String)({ value });
 }
