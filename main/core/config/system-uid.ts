@@ -2,6 +2,8 @@ import { spawnSync } from 'node:child_process';
 import type { ModuleLogger } from '../logger';
 import { Misc } from '../misc';
 
+/** The whole program waits for the answer. */
+const TIMEOUT_MS = 10_000;
 const WINDOWS_COMMAND = '(Get-CimInstance -ClassName Win32_ComputerSystemProduct).IdentifyingNumber';
 
 /** A text that identifies this computer; empty when there is none or it can't be read. */
@@ -27,7 +29,12 @@ function hardwareUUID(report: string): string {
 }
 
 function runCommand(program: string, args: string[]): string {
-  const { error, status, stdout, stderr } = spawnSync(program, args, { encoding: 'utf8', windowsHide: true });
+  const { error, status, stdout, stderr } = spawnSync(program, args, {
+    encoding: 'utf8',
+    windowsHide: true,
+    timeout: TIMEOUT_MS,
+    killSignal: 'SIGKILL',
+  });
   if (error) throw error;
   if (status !== 0) throw new Error(stderr || `exit status ${status}`);
   return stdout;
