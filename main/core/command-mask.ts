@@ -11,12 +11,14 @@ const OPTION_WITH_VALUE = new RegExp(
   String.raw`(${SECRET_OPTION}(?:=| +))(?:"(?:\\.|[^"])*(?:"|$)|'[^']*(?:'|$)|\\.|[^ "'])*`,
   'gs',
 );
+/** A line made for a shell quotes its words twice over, so that nothing tells where the value ends: the rest goes. */
+const QUOTED_OPTION = new RegExp(String.raw`(["']${SECRET_OPTION}(?=["'\\=])).*`, 's');
 const VALUE_FOLLOWS = new RegExp(`^${SECRET_OPTION}$`);
 const VALUE_INSIDE = new RegExp(`^${SECRET_OPTION}=(.*)$`, 's');
 
 /** The command with the values of the secret options replaced. */
 export function maskCommand(command: string): string {
-  return command.replace(OPTION_WITH_VALUE, `$1${MASK}`);
+  return command.replace(QUOTED_OPTION, `$1 ${MASK}`).replace(OPTION_WITH_VALUE, `$1${MASK}`);
 }
 
 /** The text without the given secrets, wherever they stand. */

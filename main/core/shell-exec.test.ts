@@ -201,6 +201,15 @@ describe('secrets', () => {
   });
 
   it.each([
+    { name: 'an option before its value', args: ['--pin', "S3cret o'ne"] },
+    { name: 'an option with its value', args: ['--so-pin=S3cret one', 'x'] },
+  ])('never reach the log from a wrapped line with $name', async ({ args }) => {
+    await shellExec.exec(shellExec.wrapCommand('sh', 'true', args));
+    expect(logged.lines.join()).toContain('executed successfully');
+    expect(logged.lines.join()).not.toMatch(/S3cret|ne\b/);
+  });
+
+  it.each([
     {
       name: 'a program',
       cmd: ['sh', '-c', 'echo "$*"; echo "$*" >&2; exit $0', '1', '-P', 'S3cret'] as ProgramCommand,
