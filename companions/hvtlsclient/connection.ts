@@ -1,25 +1,34 @@
-import { readFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { type IncomingMessage, request } from 'node:http';
 import { connect, isIP, type Socket } from 'node:net';
 import { type ConnectionOptions, connect as connectTls, rootCertificates, type TLSSocket } from 'node:tls';
 import type { ClientKey } from './device-key';
 import type { Options, ProxyAddress } from './options';
 
+const UNKNOWN_ISSUER = /ISSUER|SELF_SIGNED|LEAF_SIGNATURE/;
+
 /** A connection to the server, which has proved by its certificate that it is the one meant. */
-export async function openConnection(
-  { host, ip, port, proxy, chain }: Options,
-  key: ClientKey | undefined,
-): Promise<TLSSocket> {
-  const ca = chain ? trustAlso(chain) : undefined;
-  const socket = proxy ? await openTunnel(proxy, `${host}:${port}`, ca) : await open(ip, port);
-  return encrypt(socket, host, { ca, ...key });
+export async function openConnection(options: Options, key: ClientKey | undefined): Promise<TLSSocket> {
+  const { chain } = options;
+  if (!chain || !existsSync(chain)) return connectTrusting(undefined, options, key);
+  const own = readFileSync(chain, 'utf8');
+  try {
+    return await connectTrusting([own], options, key);
+  } catch (error) {
+    if (!UNKNOWN_ISSUER.test((error as NodeJS.ErrnoException).code ?? '')) throw error;
+    // Only now, as all the usual ones take 40 ms to read.
+    return connectTrusting([own, ...rootCertificates], options, key);
+  }
 }
 
-/** The usual certificates and those of the file. */
-function trustAlso(chain: string): string[] | undefined {
-  // Node.js has added this file to the usual ones already, 40 ms faster than a list of all of them can be read.
-  if (chain === process.env.NODE_EXTRA_CA_CERTS) return undefined;
-  return [...rootCertificates, readFileSync(chain, 'utf8')];
+/** @param ca without a list the usual ones */
+async function connectTrusting(
+  ca: string[] | undefined,
+  { host, ip, port, proxy }: Options,
+  key: ClientKey | undefined,
+): Promise<TLSSocket> {
+  const socket = proxy ? await openTunnel(proxy, `${host}:${port}`, ca) : await open(ip, port);
+  return encrypt(socket, host, { ca, ...key });
 }
 
 const open = (host: string, port: number) => ready(connect({ host, port }), 'connect');

@@ -94,7 +94,12 @@ export class HvTlsClient {
   private run(args: string[]) {
     const program = join(this.cwd, Misc.isWin() ? FILE_NAME_WIN : FILE_NAME_MAC);
     log.debug(`req():command = ${maskSecrets([program, ...args].join(' '), secretArguments(args))}`);
-    const env = { OPENSSL_CONF: join(this.cwd, OPENSSL_CNF), OPENSSL_MODULES: this.cwd };
+    const env = {
+      OPENSSL_CONF: join(this.cwd, OPENSSL_CNF),
+      OPENSSL_MODULES: this.cwd,
+      // The command line names the file already. A runtime that reads it at its start takes 30 ms longer.
+      NODE_EXTRA_CA_CERTS: undefined,
+    };
     return ShellExec.getInstance().runCmd([program, ...args], {
       hidesOutput: true,
       options: { cwd: this.cwd, env },
