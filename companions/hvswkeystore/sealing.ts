@@ -36,7 +36,7 @@ export interface Stretching {
 
 /** Whoever gets hold of the files must pay so much for each guess. */
 export const GUESSING_COST = 2 ** 17;
-const KEY_COST = 2 ** 14;
+const KEY_COST = 2 ** 10;
 
 /** Programs give tokens PINs of 128 random bits, in hexadecimal. Nobody can guess one, and their logins are many. */
 export function costOf(pin: string): number {

@@ -10,11 +10,13 @@ import type { TLSSocket } from 'node:tls';
 import { build } from 'vite';
 import { afterEach, beforeAll, describe, expect, it } from 'vitest';
 import { startForwardProxy } from '../../testbed/world/forward-proxy';
+import { PIN, SO_PIN } from '../hvswkeystore/fixture';
 import { softwareKeyStore } from '../hvswkeystore/settings';
 import { TokenFolder } from '../hvswkeystore/token-folder';
 import { type KeyFiles, makeCertificate, startServer, storeOnToken } from './fixture';
 
-const PIN = '-7 of "clubs"';
+/** As somebody could type it. */
+const ODD_PIN = '-7 of "clubs"';
 
 const libs = join(homedir(), 'libs');
 const closing: { close(): void }[] = [];
@@ -72,13 +74,13 @@ function answerOf({ stdout }: { stdout: string }) {
 it.each(['RSA', 'EC'] as const)('proves with its %s key who it is, in TLS 1.2 and 1.3', async (type) => {
   const files = makeCertificate('Device', type, root);
   // Another token of this label must not lose a try.
-  storeOnToken(files, { label: type, pin: 'another' });
-  const cid = storeOnToken(files, { label: type, pin: PIN });
+  storeOnToken(files, { label: type, pin: SO_PIN });
+  const cid = storeOnToken(files, { label: type, pin: ODD_PIN });
   const file = join(homedir(), 'body.json');
   writeFileSync(file, '{"ä":1}');
   for (const maxVersion of ['TLSv1.2', 'TLSv1.3'] as const) {
     const port = await startEcho({ maxVersion });
-    const key = { token: type, cid, pin: PIN, chain: root.cert };
+    const key = { token: type, cid, pin: ODD_PIN, chain: root.cert };
     const result = await run({ ...address, ...key, port, method: 'PUT', file }, '--header', 'X-A: b: c');
     expect(result).toMatchObject({ code: 0, stderr: '' });
     expect(answerOf(result)).toEqual({

@@ -8,6 +8,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { CKA, CKC, ObjectClass } from '../../platform/cryptoki/constants';
 import { bool, ulong } from '../hvswkeystore/attributes';
+import { SO_PIN } from '../hvswkeystore/fixture';
 import { makeObject } from '../hvswkeystore/objects';
 import { parsePrivateKeyInfo } from '../hvswkeystore/private-key-info';
 import { softwareKeyStore } from '../hvswkeystore/settings';
@@ -50,7 +51,7 @@ export function storeOnToken(
   { label, pin }: { label: string; pin: string },
 ): string {
   const token = new TokenFolder(join(softwareKeyStore().folder, randomBytes(8).toString('hex')));
-  token.initialize('officer-1234', label, { pin });
+  token.initialize(SO_PIN, label, { pin });
   const tokenKey = token.unlock('user', pin);
   const objects = token.openObjects(token.header);
   const id = randomBytes(32);

@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { build } from 'vite';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { DeviceSetting } from '../../../common/device-setting';
+import { PIN } from '../../../companions/hvswkeystore/fixture';
 import { makeCertificate, startServer, storeOnToken } from '../../../companions/hvtlsclient/fixture';
 import type { DeviceToken } from '../../token/kinds/device-token';
 import { watchLog } from '../../token/log.fixture';
@@ -21,7 +22,6 @@ vi.mock(import('../../core/library-paths'), () => ({
 vi.stubEnv('NODE_ENV', 'development');
 vi.stubEnv('HKW_PLATFORM', 'mac');
 
-const PIN = '0123456789abcdef';
 const SECRET = 'S3cret-of-a-call';
 const UNAUTHORIZED = /^Unauthorized. Your login session has been invalidated./;
 
