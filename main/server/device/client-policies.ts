@@ -43,11 +43,13 @@ export async function applyPINPolicy(
 ): Promise<void> {
   const token = TokenManager.getInstance().getHVLToken();
   if (!token) throw new Error('Failed to apply the pinpolicy, HVL token not avilable');
+  const quality = await token.getPINQuality();
+  token.pinQuality = quality;
   await change(manager, deviceId, (setting) => {
     for (const policy of keyStores.filter(({ name }) => name === KeyStoreIds.HVSWKS)) {
       const pinPolicy = PINPolicy.fromJSON(setting.pinPolicy);
       const { id, passwordPolicy } = policy;
-      Object.assign(pinPolicy, { id, enable: true, quality: token.pinQuality ?? null, passwordPolicy });
+      Object.assign(pinPolicy, { id, enable: true, quality, passwordPolicy });
       pinPolicy.needToApply = !pinPolicy.compareQualityAndPolicy();
       setting.pinPolicy = token.pinPolicy = pinPolicy;
       token.keyStorePolicy = Object.assign(new KeyStorePolicy(), policy);

@@ -1,0 +1,153 @@
+import { beforeEach, expect, it, vi } from 'vitest';
+import type { HksCertRecord, HksEnrollRecord } from '../../../common/cert-profile';
+import { CertStatus, InactiveCertStatus } from '../../../common/enums';
+import { CertManager } from '../../certops/cert-manager';
+import { ConfigManager } from '../../core/config/config-manager';
+import type { Certificate } from '../../pki/certificate';
+import type { BaseToken } from '../../token/base-token';
+import { TokenManager } from '../../token/token-manager';
+import { manager, register, world } from '../device/computer.fixture';
+import { AccountManager } from './account-manager';
+import { HksCertManager } from './hks-cert-manager';
+import { HksEnrollManager } from './hks-enroll-manager';
+import { ProfileManager } from './profile-manager';
+import { UserInfoManager } from './user-info-manager';
+
+vi.mock(import('../../core/library-paths'), () => import('../../../testbed/harness/library-folder'));
+
+const [users, accounts, profiles, certs, enrollments] = [
+  UserInfoManager.getInstance(),
+  AccountManager.getInstance(),
+  ProfileManager.getInstance(),
+  HksCertManager.getInstance(),
+  HksEnrollManager.getInstance(),
+];
+
+beforeEach(async () => {
+  for (const each of [users, accounts, profiles, certs, enrollments]) await each.clearAll();
+});
+
+const cert = (id: string, more: Partial<HksCertRecord> = {}) =>
+  ({
+    id,
+    certProfileId: 'profile',
+    thumbprintSha256: `thumbprint of ${id}`,
+    status: CertStatus.VALID,
+    notBefore: '2026-01-01T00:00:00.000Z',
+    notAfter: '2027-01-01T00:00:00.000Z',
+    ...more,
+  }) as HksCertRecord;
+
+/** Reads all anew, as after a registration. */
+async function refresh(): Promise<void> {
+  vi.mocked(manager.triggerCacheRefresh).mockRestore();
+  await manager.triggerCacheRefresh();
+}
+
+it('keeps the records of a registration for times without the web service', async () => {
+  const { userId } = await register('mara');
+  await refresh();
+  world.overrides = [{ path: '/', isDown: true }];
+  const [user] = await users.getAll();
+  expect(user).toMatchObject({ id: userId, name: 'Mara Lindqvist' });
+  expect(await users.getByAccountId(user!.createdAccountId!)).toEqual(user);
+  const [account] = world.state.accounts;
+  expect(await accounts.get(account!.id)).toMatchObject(account!);
+  const [profile] = await profiles.getAll();
+  expect(await profiles.get(profile!.id)).toEqual(profile);
+  // A failed refresh takes nothing away.
+  await expect(users.getAll(true)).rejects.toThrow();
+  expect(await users.getAll()).toEqual([user]);
+});
+
+it('leaves what comes after a failure as it was', async () => {
+  await register('mara');
+  await refresh();
+  const before = await profiles.getAll();
+  world.overrides = [{ path: '/api/v1/account', status: 500 }];
+  world.state.people[0]!.title = 'Director';
+  await manager.triggerCacheRefresh();
+  expect(await users.getAll()).toMatchObject([{ title: 'Director' }]);
+  expect(await profiles.getAll()).toEqual(before);
+  delete world.state.people[0]!.title;
+});
+
+it('answers from the former records while the web service is asked for new ones', async () => {
+  const read = vi.spyOn(manager, 'getAllCerts').mockResolvedValueOnce([cert('old')]);
+  await certs.getAll(true);
+  read.mockImplementationOnce(async () => {
+    expect(await certs.getAll()).toMatchObject([{ id: 'old' }]);
+    return [cert('new')];
+  });
+  expect(await certs.getAll(true)).toMatchObject([{ id: 'new' }]);
+});
+
+it('empties the users with the software key store switched off', async () => {
+  await register('mara');
+  await refresh();
+  const config = ConfigManager.getInstance().getConfig();
+  const keystores = config.keystores.map((each) => ({ ...each, enable: false }));
+  vi.spyOn(ConfigManager.getInstance(), 'getConfig').mockReturnValue({ ...config, keystores });
+  expect(await users.getAll(true)).toEqual([]);
+  await expect(users.getByAccountId('a')).rejects.toThrow('Failed to get userinfo for account id a');
+});
+
+it('tells the last enrollment of a profile by the greatest id', async () => {
+  const records = [
+    { id: '5', certProfileId: 'a' },
+    { id: '7', certProfileId: 'a' },
+    { id: '6', certProfileId: 'a' },
+    { id: '9', certProfileId: 'b' },
+  ];
+  vi.spyOn(manager, 'getEnrollments').mockResolvedValue(records as HksEnrollRecord[]);
+  expect(await enrollments.getLastByProfileId('a', true)).toMatchObject({ id: '7' });
+  expect(await enrollments.getLastByProfileId('none')).toBeUndefined();
+});
+
+it('ties a record to the certificate on a token only when asked to', async () => {
+  vi.spyOn(manager, 'getAllCerts').mockResolvedValue([cert('here'), cert('elsewhere')]);
+  const local = { thumbprintSha256: 'thumbprint of here' } as Certificate;
+  CertManager.getInstance().certificates.set('x', local);
+  const [here, elsewhere] = await certs.getAllByProfileId('profile', true, true);
+  expect([here?.hkwCert, elsewhere?.hkwCert]).toEqual([local, undefined]);
+  expect(here?.notAfter).toEqual(new Date('2027-01-01'));
+  expect((await certs.getAll())[0]).not.toHaveProperty('hkwCert');
+  CertManager.getInstance().certificates.clear();
+});
+
+it('asks the web service to resume only a certificate that it knows', async () => {
+  vi.spyOn(manager, 'getAllCerts').mockResolvedValue([cert('a')]);
+  const resume = vi.spyOn(manager, 'resumedCert').mockResolvedValue();
+  await certs.resumed('none');
+  await certs.resumed('a');
+  expect(resume.mock.calls).toEqual([['a', 'profile']]);
+});
+
+it.each<[allowed: InactiveCertStatus[], selected: string[]]>([
+  [[InactiveCertStatus.EXPIRED], ['expired']],
+  [
+    [InactiveCertStatus.SUPERSEDED, InactiveCertStatus.REVOKED],
+    ['renewed', 'revoked'],
+  ],
+  [[], []],
+])('selects inactive certificates for deletion by %j: %j', async (inactiveCertStatus, selected) => {
+  const records = [
+    cert('valid'),
+    cert('expired', { status: CertStatus.EXPIRED }),
+    cert('renewed', { isRenewed: true }),
+    cert('revoked', { status: CertStatus.REVOKED }),
+    cert('expired on another token', { status: CertStatus.EXPIRED }),
+    cert('expired and gone', { status: CertStatus.EXPIRED }),
+  ];
+  vi.spyOn(manager, 'getAllCerts').mockResolvedValue(records);
+  const policy = { deleteInactiveCerts: { enable: true, inactiveCertStatus } };
+  vi.spyOn(manager, 'getCertProfile').mockResolvedValue({ policy } as never);
+  vi.spyOn(CertManager.getInstance(), 'getCertByThumbPrintSha256').mockImplementation(
+    (thumbprint) => ({ tokenId: thumbprint.includes('another') ? 'T-1' : 'T-0' }) as Certificate,
+  );
+  const findCertByThumbprint = async (thumbprint: string) => (thumbprint.includes('gone') ? undefined : {});
+  vi.spyOn(TokenManager.getInstance(), 'getToken').mockReturnValue({
+    findCertByThumbprint,
+  } as unknown as BaseToken);
+  expect((await certs.getInactiveCerts('profile', 'T-0')).map(({ id }) => id)).toEqual(selected);
+});
