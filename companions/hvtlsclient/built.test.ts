@@ -158,12 +158,21 @@ describe('ends with the reason when', () => {
     expect(result).toEqual({ code: 1, stdout: '', stderr: expect.stringContaining(reason) });
   });
 
-  it('the proxy opens no way', async () => {
-    const proxy = await startForwardProxy({ refuseTunnel: 403 });
+  it.each([
+    { name: 'opens no way', proxyOptions: { refuseTunnel: 403 }, reason: 'has refused: 403' },
+    {
+      name: 'wants a log-in in another form',
+      proxyOptions: { login: 'ann:secret', challenge: 'Negotiate, NTLM' },
+      reason: 'asks for a log-in by Negotiate, NTLM',
+    },
+  ])('the proxy $name', async ({ proxyOptions, reason }) => {
+    const proxy = await startForwardProxy(proxyOptions);
     closing.push(proxy);
-    const result = await run({ ...address, httpProxyHost: 'localhost', httpProxyPort: proxy.port });
-    expect(result.stderr).toContain(`The proxy localhost:${proxy.port} has refused: 403`);
-    expect(result.code).toBe(1);
+    const person = { proxyAuthReq: true, proxyUserName: 'ann', proxyPassword: 'secret' } as const;
+    const through = { httpProxyHost: 'localhost', httpProxyPort: proxy.port, ...person };
+    const result = await run({ ...address, ...through });
+    expect(result).toEqual({ code: 1, stdout: '', stderr: expect.stringContaining(reason) });
+    expect(proxy.requests).toHaveLength(1);
   });
 });
 

@@ -56,13 +56,17 @@ async function openTunnel(proxy: ProxyAddress, target: string, ca: string[] | un
     return { socket, answer: await askForTunnel(socket, target, headers) };
   };
   let { socket, answer } = await ask({});
+  const challenge = answer.headers['proxy-authenticate'] ?? '';
   // Name and password go to a proxy only when it asks for them in the one form in which they can be sent.
-  if (answer.statusCode === 407 && login && /\bbasic\b/i.test(answer.headers['proxy-authenticate'] ?? '')) {
+  if (answer.statusCode === 407 && login && /\bbasic\b/i.test(challenge)) {
     const authorization = `Basic ${Buffer.from(login).toString('base64')}`;
     ({ socket, answer } = await ask({ 'Proxy-Authorization': authorization }));
   }
   if (answer.statusCode === 200) return socket;
-  throw new Error(`The proxy ${host}:${port} has refused: ${answer.statusCode} ${answer.statusMessage}`);
+  const wish = challenge && `, it asks for a log-in by ${challenge}`;
+  throw new Error(
+    `The proxy ${host}:${port} has refused: ${answer.statusCode} ${answer.statusMessage}${wish}`,
+  );
 }
 
 function askForTunnel(

@@ -8,6 +8,7 @@ import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vites
 import type { DeviceSetting } from '../../../common/device-setting';
 import { PIN } from '../../../companions/hvswkeystore/fixture';
 import { makeCertificate, startServer, storeOnToken } from '../../../companions/hvtlsclient/fixture';
+import { libraryFolder } from '../../core/library-paths';
 import type { DeviceToken } from '../../token/kinds/device-token';
 import { watchLog } from '../../token/log.fixture';
 import { TokenManager } from '../../token/token-manager';
@@ -15,10 +16,7 @@ import { ApiCommon, boundTimeout } from './api-common';
 import { HkwWebClient } from './hkw-web-client';
 import { connectRegistrations, type Registrations } from './registrations';
 
-vi.mock(import('../../core/library-paths'), () => ({
-  libraryFolder: () => join(homedir(), 'libs'),
-  developmentLibraryFolder: () => join(homedir(), 'libs'),
-}));
+vi.mock(import('../../core/library-paths'), () => import('../../../testbed/harness/library-folder'));
 vi.stubEnv('NODE_ENV', 'development');
 vi.stubEnv('HKW_PLATFORM', 'mac');
 
@@ -51,7 +49,7 @@ const answer: RequestListener = async (request, response) => {
 
 beforeAll(async () => {
   const configFile = join(import.meta.dirname, '../../../companions/vite.config.ts');
-  await build({ configFile, logLevel: 'warn', build: { outDir: join(homedir(), 'libs') } });
+  await build({ configFile, logLevel: 'warn', build: { outDir: libraryFolder() } });
   const plain = createServer(answer);
   await new Promise<void>((resolve) => plain.listen(0, 'localhost', resolve));
   hostUrl = `http://localhost:${(plain.address() as AddressInfo).port}/`;
