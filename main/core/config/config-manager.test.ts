@@ -86,6 +86,30 @@ describe('the files', () => {
     await vi.waitFor(() => expect(manager.getConfig().signIn).toBeUndefined(), 10_000);
   });
 
+  it.each([
+    { file: 'config', content: { keystores: [null] }, place: '"keystores[0]"' },
+    { file: 'config', content: { setting: 7 }, place: '"setting"' },
+    {
+      file: 'extra-conf',
+      content: { setting: { proxySettings: { type: 'custom', customProxy: { type: 'http', server: 'p' } } } },
+      place: '"setting.proxySettings.customProxy.port"',
+    },
+    {
+      file: 'extra-conf',
+      content: { setting: { proxySettings: { type: 'system', authInfo: null } } },
+      place: '"setting.proxySettings.authInfo"',
+    },
+  ])('keep their last content when $file.json holds $content', async ({ file, content, place }) => {
+    const manager = open();
+    const before = manager.getConfig();
+    const warn = vi.fn();
+    vi.spyOn(Logger, 'getLogger').mockReturnValue({ ...console, warn } as never);
+    write(file, JSON.stringify(content));
+    await vi.waitFor(() => expect(warn).toHaveBeenCalled(), 10_000);
+    expect(warn.mock.calls.join()).toContain(`${file}.json can't be used: ${place}`);
+    expect(manager.getConfig()).toEqual(before);
+  });
+
   it('keep an edit by hand that a change of the program follows at once', () => {
     const manager = open();
     write('config', fileText().replace('"diagnosis": false', '"diagnosis": true'));

@@ -19,6 +19,7 @@ import { createQREConfig, writeLibraryFiles } from './library-files';
 import { mergedView, type Overlay } from './merged-view';
 import { ConfigMigrations } from './migrations';
 import { decryptPassword, encryptPassword, encryptPasswordForApi } from './proxy-password';
+import { findConfigFault, findOverlayFault } from './settings-faults';
 import { type MigrationContext, SettingsStore } from './settings-store';
 import { readSystemUID } from './system-uid';
 import { applyUpdate } from './update';
@@ -58,6 +59,7 @@ export class ConfigManager {
     const log = () => this.log;
     this.store = new SettingsStore<Configuration>(path, CNF_NAME, log, {
       steps: ConfigMigrations,
+      findFault: findConfigFault,
       programVersion: appVersion(),
       beforeEach: (settings, context) => this.beforeEachMigration(settings, context),
     });
@@ -220,7 +222,7 @@ export class ConfigManager {
 
   private openOverlay(): WatchedSettings<Overlay> {
     try {
-      return new WatchedSettings<Overlay>(this.path, EXT_CNF_NAME, () => this.log);
+      return new WatchedSettings<Overlay>(this.path, EXT_CNF_NAME, () => this.log, findOverlayFault);
     } catch (error) {
       this.store.close();
       this.log.error(`constructor():Failed to load extra config file, error=${error}`);

@@ -54,9 +54,13 @@ function mergeSetting(setting: Configuration['setting'], overlay: Overlay): void
   }
   if (isRecord(overlay.proxySettings)) {
     // Administrators write short records such as {"type": "system"}: readers still find every member.
+    const { proxySettings } = overlay;
+    const { authInfo, customProxy } = defaultProxySettings;
     setting.proxySettings = {
-      ...structuredClone(defaultProxySettings),
-      ...overlay.proxySettings,
+      ...defaultProxySettings,
+      ...proxySettings,
+      authInfo: { ...authInfo, ...(proxySettings.authInfo as object) },
+      customProxy: { ...customProxy, ...(proxySettings.customProxy as object) },
       source: 'extra-conf',
     };
   }

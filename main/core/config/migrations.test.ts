@@ -7,6 +7,7 @@ import { LOG_DIR } from '../context-utils';
 import { Logger } from '../logger';
 import expected from './default-config.expected.json';
 import { ConfigMigrations } from './migrations';
+import { findConfigFault } from './settings-faults';
 import { SettingsStore } from './settings-store';
 
 const defaultConfig = structuredClone(expected);
@@ -25,6 +26,7 @@ function startVersion(programVersion: string): Configuration {
   const store = new SettingsStore<Configuration>(folder, 'config', () => Logger.getLogger('test'), {
     steps: ConfigMigrations,
     programVersion,
+    findFault: findConfigFault,
     beforeEach: () => undefined,
   });
   store.close();

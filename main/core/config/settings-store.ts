@@ -15,6 +15,8 @@ export interface MigrationContext {
 
 export interface Migrations<T> {
   steps: Record<string, Migration<T>>;
+  /** Names the place that makes a content unusable. */
+  findFault(settings: Record<string, unknown>): string | undefined;
   /** Steps above the program's version wait for a later one. */
   programVersion: string;
   beforeEach(settings: T, context: MigrationContext): void;
@@ -30,7 +32,7 @@ export class SettingsStore<T extends object> extends WatchedSettings<T> {
   private version: string;
 
   constructor(folder: string, name: string, log: () => ModuleLogger, migrations: Migrations<T>) {
-    super(folder, name, log);
+    super(folder, name, log, migrations.findFault);
     this.version = recordedVersion(this.content);
     this.migrate(migrations);
   }

@@ -15,11 +15,15 @@ export class WatchedSettings<T extends object> {
   private watcher?: FSWatcher;
   private timer?: NodeJS.Timeout;
 
-  /** Throws when the file is there but can't be read. */
+  /**
+   * Throws when the file is there but can't be read.
+   * @param findFault names the place that makes a content unusable
+   */
   constructor(
     folder: string,
     name: string,
     protected readonly log: () => ModuleLogger,
+    private readonly findFault: (settings: Record<string, unknown>) => string | undefined,
   ) {
     this.file = join(folder, `${name}.json`);
     this.content = this.load() ?? this.absent();
@@ -54,7 +58,10 @@ export class WatchedSettings<T extends object> {
       if ((error as NodeJS.ErrnoException).code === 'ENOENT') return undefined;
       throw error;
     }
-    return parseSettings(text, this.file) as T;
+    const settings = parseSettings(text, this.file);
+    const fault = this.findFault(settings);
+    if (fault) throw new Error(`${this.file} can't be used: ${fault}`);
+    return settings as T;
   }
 
   /** Takes over an edit from outside. While the file is unreadable, the last readable content holds. */

@@ -1,0 +1,32 @@
+import { isRecord } from '../../../common/is-record';
+
+/** Name the first place in a settings file that its readers could not cope with. */
+
+const SECTIONS = ['setting', 'logger'];
+const LISTS = ['services', 'keystores', 'caches', 'jobs'];
+
+export function findConfigFault(config: Record<string, unknown>): string | undefined {
+  const section = SECTIONS.find(
+    (name) => (config[name] ?? undefined) !== undefined && !isRecord(config[name]),
+  );
+  if (section) return `"${section}" holds no object`;
+  for (const name of LISTS) {
+    const list = config[name];
+    const index = Array.isArray(list) ? list.findIndex((entry) => !isRecord(entry)) : -1;
+    if (index >= 0) return `"${name}[${index}]" is no object`;
+  }
+  return undefined;
+}
+
+export function findOverlayFault({ setting }: Record<string, unknown>): string | undefined {
+  const proxy = isRecord(setting) ? setting.proxySettings : undefined;
+  if (!isRecord(proxy)) return undefined;
+  const at = '"setting.proxySettings';
+  const part = ['authInfo', 'customProxy'].find((name) => name in proxy && !isRecord(proxy[name]));
+  if (part) return `${at}.${part}" holds no object`;
+  if (proxy.type !== 'custom') return undefined;
+  const custom = isRecord(proxy.customProxy) ? proxy.customProxy : {};
+  const needed = custom.type === 'pac' ? ['pacFileURL'] : ['type', 'server', 'port'];
+  const missing = needed.find((name) => !['string', 'number'].includes(typeof custom[name]));
+  return missing && `${at}.customProxy.${missing}" is missing`;
+}
