@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
@@ -93,8 +93,28 @@ describe('a cache file', () => {
     expect(existsSync(fileOf('there'))).toBe(false);
   });
 
+  it.each([
+    { name: 'for a moment keeps its items', isBack: true, ids: ['a', 'b'], aside: false },
+    { name: 'at all is kept aside', isBack: false, ids: ['b'], aside: true },
+  ])('that cannot be read $name', ({ isBack, ids, aside }) => {
+    const first = new BaseCache('held');
+    first.set('a', {});
+    first.save();
+    renameSync(fileOf('held'), fileOf('real'));
+    mkdirSync(join(fileOf('held'), 'x'), { recursive: true });
+    const cache = new BaseCache('held');
+    cache.set('b', {});
+    if (isBack) {
+      rmSync(fileOf('held'), { recursive: true });
+      renameSync(fileOf('real'), fileOf('held'));
+    }
+    expect(cache.save()).toBe(true);
+    expect(new BaseCache('held').getIds()).toEqual(ids);
+    expect(existsSync(fileOf('held.unread'))).toBe(aside);
+  });
+
   it('that cannot be written leaves the items in memory', () => {
-    mkdirSync(join(fileOf('blocked'), 'x'), { recursive: true });
+    writeFileSync(folder, 'in the way');
     const cache = new BaseCache('blocked');
     cache.set('a', { x: 1 });
     expect(cache.save()).toBe(false);

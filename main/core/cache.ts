@@ -1,5 +1,5 @@
 import { createCipheriv, createDecipheriv, createHash, randomBytes } from 'node:crypto';
-import { existsSync, mkdirSync, readFileSync, rmSync, statSync } from 'node:fs';
+import { mkdirSync, readFileSync, renameSync, rmSync, statSync } from 'node:fs';
 import { sep } from 'node:path';
 import { CACHE_KEY_PREFIX } from './build-settings';
 import { CACHE_DIR } from './context-utils';
@@ -28,6 +28,8 @@ export class BaseCache<T extends object = Record<string, unknown>> {
   private readonly prekey: string;
   private cachedItems = new Map<string, CachedItem>();
   private loaded = false;
+  /** The file is there, but could not be read. */
+  private isUnread = false;
 
   /** @param msTtl after which an item is dropped; 0 or less keeps it for ever */
   constructor(
@@ -76,6 +78,7 @@ export class BaseCache<T extends object = Record<string, unknown>> {
 
   removeAll(): void {
     this.load();
+    this.isUnread = false;
     this.cachedItems.clear();
   }
 
@@ -89,7 +92,7 @@ export class BaseCache<T extends object = Record<string, unknown>> {
     if (this.loaded) return;
     this.loaded = true;
     try {
-      if (!existsSync(this.path) || statSync(this.path).size === 0) return;
+      if (!statSync(this.path, { throwIfNoEntry: false })?.size) return;
       if (this.decrypt(readFileSync(this.path, 'utf8'))) {
         this.clean();
       } else {
@@ -97,6 +100,7 @@ export class BaseCache<T extends object = Record<string, unknown>> {
         rmSync(this.path);
       }
     } catch (error) {
+      this.isUnread = true;
       log.error(`load():[${this.label}]caught exception = ${Misc.getErrMsg(error)}`);
       log.error(`load():[${this.label}]Failed to load the cache, will only work on-memory`);
     }
@@ -138,6 +142,7 @@ export class BaseCache<T extends object = Record<string, unknown>> {
     this.clean();
     try {
       mkdirSync(CACHE_DIR, { recursive: true });
+      if (this.isUnread) this.loadLate();
       writeWholeFile(this.path, this.encrypt(JSON.stringify(Object.fromEntries(this.cachedItems))));
       log.info(`save():[${this.label}]Cache saved successfully`);
       return true;
@@ -146,6 +151,17 @@ export class BaseCache<T extends object = Record<string, unknown>> {
       log.error(`save():[${this.label}]Failed to save the cache, will only work on-memory`);
       return false;
     }
+  }
+
+  /** Another program can hold a file for a moment, and what stands there must not be written over unread. */
+  private loadLate(): void {
+    const added = this.cachedItems;
+    this.loaded = false;
+    this.isUnread = false;
+    this.load();
+    for (const [id, item] of added) this.cachedItems.set(id, item);
+    if (this.isUnread) renameSync(this.path, `${this.path}.unread`);
+    this.isUnread = false;
   }
 
   private key(): Buffer {
