@@ -23,7 +23,7 @@ const desktop = createDesktop({
   pages: join(appPaths.application, 'dist/renderer'),
   bridgeScript: join(appPaths.application, 'dist/bridge/bridge.js'),
   log: Logger.getLogger('Desktop'),
-  devTools: process.env.HKW_ENABLE_DEVTOOL?.toLowerCase() === 'true',
+  devTools: Misc.isDev() && process.env.HKW_ENABLE_DEVTOOL?.toLowerCase() === 'true',
   assumeOnline: Misc.isDev(),
   // Started by an address or at login, a development run must still be one.
   environment: Misc.isDev() ? developmentEnvironment() : undefined,
@@ -31,8 +31,10 @@ const desktop = createDesktop({
 useDesktop(desktop);
 
 function developmentEnvironment(): Record<string, string> {
-  const names = ['NODE_ENV', 'HKW_PLATFORM', 'HKW_ENABLE_DEVTOOL', 'HKW_BROWSER', 'PATH'];
-  return Object.fromEntries(names.map((name) => [name, process.env[name] ?? '']));
+  const names = ['NODE_ENV', 'HKW_PLATFORM', 'HKW_BROWSER', 'PATH'];
+  const kept = Object.fromEntries(names.map((name) => [name, process.env[name] ?? '']));
+  // The choice of one run. Without a value the tools would open.
+  return { ...kept, HKW_ENABLE_DEVTOOL: 'false' };
 }
 
 try {
