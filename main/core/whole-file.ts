@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
-import { renameSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { Misc } from './misc';
 
 const RENAME_TRIES = 10;
@@ -14,6 +15,21 @@ export function writeWholeFile(file: string, data: string | Uint8Array): void {
   } catch (error) {
     rmSync(temporary, { force: true });
     throw error;
+  }
+}
+
+/** How the copies are named that exist only until they are whole, here and where log files are packed. */
+const UNFINISHED = /\.[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}(?:\.tmp)?$/;
+
+/** Removes what earlier runs were killed over. Only for the one instance that runs. */
+export function removeUnfinished(folder: string): void {
+  const startMs = Date.now() - process.uptime() * 1000;
+  for (const name of existsSync(folder) ? readdirSync(folder) : []) {
+    const file = join(folder, name);
+    // What this run writes at the moment stays.
+    const isLeft =
+      UNFINISHED.test(name) && (statSync(file, { throwIfNoEntry: false })?.mtimeMs ?? startMs) < startMs;
+    if (isLeft) rmSync(file, { force: true });
   }
 }
 

@@ -5,11 +5,12 @@ import { desktop } from '../../platform/desktop';
 import { CertManager } from '../certops/cert-manager';
 import { URI_SCHEME } from '../core/build-settings';
 import { ConfigManager } from '../core/config/config-manager';
-import { ContextUtils } from '../core/context-utils';
+import { CACHE_DIR, ContextUtils, HKW_HOME, LOG_DIR } from '../core/context-utils';
 import { Logger } from '../core/logger';
 import { startLogging } from '../core/logging/start-logging';
 import { Misc } from '../core/misc';
 import { ShellExec } from '../core/shell-exec';
+import { removeUnfinished } from '../core/whole-file';
 import { ServiceManager } from '../localapi/service-manager';
 import { startTranslator, t } from '../locales';
 import { TokenManager } from '../token/token-manager';
@@ -50,6 +51,7 @@ export async function loadSequence(): Promise<void> {
   log.info(`init: versions=${JSON.stringify(process.versions)}`);
   trustExtraCertificates();
   await requireSingleInstance();
+  clearFolders();
   if (Misc.isWin()) await requirePowerShell();
   log.info('init: Hardware Acceleration is disabled');
   await registerScheme();
@@ -91,6 +93,16 @@ async function requireSingleInstance(): Promise<void> {
   // On Windows it is answer enough that the running instance has received the command line.
   if (Misc.isWin()) desktop().exit(1);
   await refuse('app-has-already-been-launched');
+}
+
+function clearFolders(): void {
+  for (const folder of [HKW_HOME, CACHE_DIR, LOG_DIR]) {
+    try {
+      removeUnfinished(folder);
+    } catch (error) {
+      log.warn(`init: Unfinished files stay in ${folder}: ${Misc.getErrMsg(error)}`);
+    }
+  }
 }
 
 async function requirePowerShell(): Promise<void> {
