@@ -72,7 +72,7 @@ export class OpensslAuthority {
   /** Enters certificates that nobody has seen. */
   revokeUnseen(count: number): void {
     const lines = Array.from({ length: count }, (_, i) => {
-      const serial = (i + 0x1000).toString(16).toUpperCase();
+      const serial = (i + 0x10000000).toString(16).toUpperCase();
       return `R\t360101000000Z\t260101000000Z,keyCompromise\t${serial}\tunknown\t/CN=${i}\n`;
     });
     writeFileSync(this.path('index.txt'), lines.join(''), { flag: 'a' });

@@ -1,25 +1,16 @@
 import { BitString, ObjectIdentifier, Sequence } from 'asn1js';
+import { KEY_USAGES } from '../../pki/extensions';
 import { findValues } from './entry-values';
 import { type ExtensionBuilder, requestExtension, withFixedSource } from './requested-extension';
 
-/** In the order of the bits of RFC 5280, section 4.2.1.3. */
-const KEY_USAGES: readonly unknown[] = [
-  'digitalSignature',
-  'nonRepudiation',
-  'keyEncipherment',
-  'dataEncipherment',
-  'keyAgreement',
-  'keyCertSign',
-  'cRLSign',
-  'encipherOnly',
-  'decipherOnly',
-];
+/** Profiles may name others. */
+const NAMES: readonly unknown[] = KEY_USAGES;
 
 /** An input, or what the user's record says, only switches on the usage that the profile names. */
 export const generateKeyUsage: ExtensionBuilder = (extension, sources) => {
   const bytes = [0, 0];
   for (const entry of withFixedSource(extension)) {
-    const bit = KEY_USAGES.indexOf(entry.value);
+    const bit = NAMES.indexOf(entry.value);
     if (findValues(entry, entry.value, sources).length > 0 && bit >= 0) bytes[bit >> 3]! |= 0x80 >> (bit & 7);
   }
   const valueHex = Uint8Array.from(bytes[1] ? bytes : bytes.slice(0, 1));

@@ -1,3 +1,4 @@
+import { createPublicKey } from 'node:crypto';
 import { rootCertificates } from 'node:tls';
 import * as pkijs from 'pkijs';
 import { Logger } from '../../core/logger';
@@ -62,20 +63,28 @@ export async function isIssuedBy(
 
 /** False for algorithms that the toolkit doesn't know, too. */
 export async function isSignedWith(
-  { subjectPublicKeyInfo }: pkijs.Certificate,
-  ...[data, signature, algorithm]: [
-    Uint8Array,
-    pkijs.Certificate['signatureValue'],
-    pkijs.AlgorithmIdentifier,
-  ]
+  { subjectPublicKeyInfo: key }: pkijs.Certificate,
+  data: Uint8Array,
+  signature: pkijs.Certificate['signatureValue'],
+  algorithm: pkijs.AlgorithmIdentifier,
 ): Promise<boolean> {
   try {
-    const bytes = new Uint8Array(data);
-    return await cryptoEngine.verifyWithPublicKey(bytes, signature, subjectPublicKeyInfo, algorithm);
+    if (hasLongExponent(key)) return false;
+    return await cryptoEngine.verifyWithPublicKey(new Uint8Array(data), signature, key, algorithm);
   } catch (error) {
     log.warn(`isSignedWith():${Misc.getErrMsg(error)}`);
     return false;
   }
+}
+
+/**
+ * For any RSA signature a stranger can make a key of his own that verifies it, but its exponent is about as long as the
+ * modulus. Those in use have 17 bits, and openssl itself takes no more than 64 for long keys.
+ */
+function hasLongExponent(key: pkijs.PublicKeyInfo): boolean {
+  const spki = Buffer.from(key.toSchema().toBER());
+  const { asymmetricKeyDetails } = createPublicKey({ key: spki, format: 'der', type: 'spki' });
+  return (asymmetricKeyDetails?.publicExponent ?? 0n) >= 2n ** 64n;
 }
 
 /** The authorities above an issuer, the nearest first. */

@@ -26,8 +26,8 @@ export interface Crl extends Validity {
 /** Reads all but the entries: the toolkit gives up after a thousand of them. */
 export function parseCrl(der: Uint8Array<ArrayBuffer>): Crl {
   const [list, ...more] = derElements(der);
-  const [signed, algorithm, signature] = derElements(list!.content);
-  if (more.length > 0 || !signed || !algorithm || !signature) throw new Error('The bytes are no CRL');
+  const [signed, algorithm, signature] = list && more.length === 0 ? derElements(list.content) : [];
+  if (!signed || !algorithm || !signature) throw new Error('The bytes are no CRL');
   const fields = [...derElements(signed.content)];
   const firstTime = fields.findIndex(({ tag }) => TIMES.includes(tag));
   const [thisUpdate, nextUpdate] = fields

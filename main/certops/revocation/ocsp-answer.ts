@@ -38,7 +38,7 @@ export async function isAuthentic(
   const certificates = (answer.certs ?? []).slice(0, MAX_CERTIFICATES);
   for (const signer of certificates.filter(isResponder)) {
     if (!(await isSignedBy(signer))) continue;
-    if (await isCertifiedBy(signer, [issuer], [])) return true;
+    if (await isCertifiedBy(signer, [issuer], certificates)) return true;
     if (await isCertifiedBy(signer, await findAuthoritiesAbove(issuer), certificates)) return true;
   }
   return false;

@@ -1,10 +1,13 @@
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import * as pkijs from 'pkijs';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import { OpensslAuthority } from '../../../testbed/harness/openssl-authority';
 import { BaseCache } from '../../core/cache';
 import { Certificate } from '../../pki/certificate';
+import { isIssuedBy } from './authorities';
 import { CRLManager } from './crl-manager';
+import forged from './forged-issuer.fixture.json';
 import { OCSPManager } from './ocsp-manager';
 
 const HOUR_MS = 3_600_000;
@@ -247,4 +250,11 @@ describe('a revocation list', () => {
     expect(await lookUp('noIssuer')).toMatchObject({ result: 'error', error: expect.stringMatching(/AIA/) });
     expect(calls).toEqual([]);
   });
+});
+
+it('tells the issuer from a stranger whose key was made to fit the signature', async () => {
+  const read = (base64: string) => pkijs.Certificate.fromBER(Buffer.from(base64, 'base64'));
+  const certificate = read(forged.certificate);
+  expect(await isIssuedBy(certificate, read(forged.issuer))).toBe(true);
+  expect(await isIssuedBy(certificate, read(forged.forgedIssuer))).toBe(false);
 });
