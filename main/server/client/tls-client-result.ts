@@ -1,5 +1,5 @@
 import { isRecord } from '../../../common/is-record';
-import { jsonToLogText, toLogText } from '../../core/log-text';
+import { toLogText } from '../../core/log-text';
 import { Logger } from '../../core/logger';
 import type { CmdResponse } from '../../core/shell-exec';
 import { t } from '../../locales';
@@ -51,9 +51,14 @@ function parseOutput({ host, path }: TlsClientCall, stdout: string): { status: u
   } catch (error) {
     const reason = `cannot parse result as JSON: ${error}`;
     log.error(`processResult():Error calling ${host}, with path ${path}, ${reason}`);
-    log.error(`processResult():result=${jsonToLogText(text)}`);
+    log.error(`processResult():result=${describeUnreadable(text)}`);
     throw new Error(t('error.hkw-web.resp-not-json'), { cause: error });
   }
+}
+
+/** In half a JSON text secrets can't be told from the rest. Anything else is somebody's page that says what is wrong. */
+function describeUnreadable(text: string): string {
+  return /^\s*["[{]/.test(text) ? `${text.length} characters` : text.slice(0, LOGGED_OUTPUT_LENGTH);
 }
 
 function logOutput({ isVerbose }: TlsClientCall, output: object, stderr: string): void {
