@@ -65,6 +65,8 @@ export async function isSignedByIssuer(crl: Crl, issuer: pkijs.Certificate): Pro
 
 /** @param serial the content bytes of the serial number in lower-case hex */
 export function findRevocation(crl: Crl, serial: string): RevocationResult | undefined {
+  // Most lists don't name it, and a large one takes long to walk through.
+  if (!Buffer.from(crl.revokedCertificates).includes(serial, 0, 'hex')) return undefined;
   for (const { der, content } of derElements(crl.revokedCertificates)) {
     const [serialNumber] = derElements(content);
     if (!serialNumber || toHex(serialNumber.content) !== serial) continue;
