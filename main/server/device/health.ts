@@ -1,5 +1,6 @@
 import type { DeviceSetting } from '../../../common/device-setting';
 import type { HealthRecord } from '../../../common/web-service';
+import { toLogText } from '../../core/log-text';
 import { Logger } from '../../core/logger';
 import { t } from '../../locales';
 import { HkwWebClient } from '../client/hkw-web-client';
@@ -10,7 +11,7 @@ const log = Logger.getLogger('DeviceManager');
 export async function hksHealthCheck(deviceId?: string, setting?: DeviceSetting): Promise<HealthRecord> {
   const health = await (await findClient(deviceId, setting))?.health.getHealth();
   if (health?.status === 'UP') return health;
-  log.error(`hksHealthCheck():health = ${JSON.stringify(health)}`);
+  log.error(`hksHealthCheck():health = ${toLogText(health)}`);
   throw new Error(t('error.hkw-web.health-check'));
 }
 

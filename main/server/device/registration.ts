@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto';
 import type { AuthSetting, DeviceSetting } from '../../../common/device-setting';
 import type { Result } from '../../../common/result';
 import type { DeviceRegistration, SignInProof } from '../../../common/web-service';
+import { toLogText } from '../../core/log-text';
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
 import { t } from '../../locales';
@@ -37,7 +38,7 @@ export async function register(
   { hostUrl, authSetting, previousDeviceId, accessToken, oauth2HybridRequest }: RegisterParameters,
 ): Promise<RegistrationResult> {
   const proof = { accessToken: Misc.toMaskedString(accessToken ?? ''), state: oauth2HybridRequest?.state };
-  log.debug(`register():${JSON.stringify({ hostUrl, authSetting, previousDeviceId, ...proof })}`);
+  log.debug(`register():${toLogText({ hostUrl, authSetting, previousDeviceId, ...proof })}`);
   return manager.lock.acquire(manager.LOCKNAME, async () => {
     await finishReplacements();
     const settings = [...(await readSettings()).values()];
@@ -59,7 +60,7 @@ export async function register(
       },
     );
     if (result.success) void manager.triggerCacheRefresh();
-    else log.error(`register():Failed to issue device cert ${JSON.stringify(result)}`);
+    else log.error(`register():Failed to issue device cert ${toLogText(result)}`);
     return result;
   });
 }
@@ -98,23 +99,25 @@ export async function registerCommon(
     return failed('The device certificate was issued for another key');
   }
   if (!existing) {
-    const imported = await importCert(answer.certType, answer.deviceCert);
+    // Alone: whatever else the answer holds wasn't looked at.
+    const imported = await importCert('X509', certificate.pem);
     if (!imported.success) return failed(imported.error);
   }
   const setting = existing ?? toDeviceSetting(answer, certificate, { keyId, hostURL: hostUrl, authSetting });
   const replaces = findReplaced(setting.userId).filter((id) => id !== setting.id);
-  const deviceSetting = { ...setting, valid: true, ...(replaces.length > 0 && { replaces }) };
+  const deviceSetting: DeviceSetting = { ...setting, valid: true, ...(replaces.length > 0 && { replaces }) };
   const { success, error } = await saveDeviceSetting(deviceSetting);
   if (!success) return failed(error);
   // What fails here counts already, and is done with the next registration.
   await finishReplacements().catch((error) => log.warn(`registerCommon():${Misc.getErrMsg(error)}`));
+  delete deviceSetting.replaces;
   return { success: true, error: '', deviceSetting };
 }
 
 const failed = (error: string): RegistrationResult => ({ success: false, error });
 
 function check(answer: DeviceRegistration | undefined): CompleteAnswer {
-  log.info(`registerCommon():${JSON.stringify(answer)}`);
+  log.info(`registerCommon():${toLogText(answer)}`);
   if (!answer?.id) throw new Error('No response from HKW-Web create device API');
   const { deviceCert, certType } = answer;
   if (!deviceCert) throw new Error('There is no cert in the response');
