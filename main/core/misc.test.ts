@@ -139,7 +139,6 @@ describe('getErrMsg', () => {
   it.each([
     [new Error('C_Login: CKR_PIN_INCORRECT:160'), 'The specified PIN is not correct.'],
     ['CKR_PIN_LOCKED after CKR_PIN_INVALID', 'The specified PIN is invalid.'],
-    ['CKR_TOKEN_NOT_PRESENT', 'The token has been removed.'],
     ['CKR_HOST_MEMORY', 'CKR_HOST_MEMORY'],
     [new TypeError(''), 'TypeError'],
     [42, '42'],

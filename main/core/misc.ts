@@ -19,9 +19,6 @@ const RETURN_VALUE_TEXTS = [
   ['CKR_FUNCTION_FAILED', 'error.ckr.func-failed'],
   ['CKR_DEVICE_ERROR', 'error.ckr.device-error'],
   ['CKR_ATTRIBUTE_SENSITIVE', 'error.ckr.attr-sensitive'],
-  ['CKR_DEVICE_MEMORY', 'error.ckr.device-memory'],
-  ['CKR_DEVICE_REMOVED', 'error.ckr.device-removed'],
-  ['CKR_TOKEN_NOT_PRESENT', 'error.ckr.device-removed'],
 ] as const;
 
 /** The quote and the rest of a string in JSON, and in a JSON text that is itself a string there. */
