@@ -1,4 +1,5 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll } from 'vitest';
@@ -12,4 +13,5 @@ process.env.USERPROFILE = home;
 process.env.LANGUAGE = 'en';
 process.env.TMPDIR = home;
 
-afterAll(() => rmSync(home, { recursive: true, force: true }));
+// A browser that has just been closed still writes for a moment.
+afterAll(() => rm(home, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 }));

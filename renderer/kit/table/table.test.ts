@@ -79,10 +79,11 @@ describe('filters', () => {
     await focus(funnel('Subject (CN)'));
     for (const search of ['  Kim ', 'pat', 'pat', ' ']) {
       await press('Enter');
+      await page.waitForSelector('.kit-popup input:focus');
       await page.keyboard.type(search);
       await press('Enter');
+      await page.waitForSelector(`${funnel('Subject (CN)')}:focus`);
       expect(await count('.kit-popup')).toBe(0);
-      expect(await focused()).toBe('Filter by Subject (CN)');
     }
     expect((await stored()).meta.filters.name).toEqual([
       { value: 'Kim', label: '  Kim ', func: 'has' },
