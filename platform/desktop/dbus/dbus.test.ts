@@ -1,5 +1,7 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import dbus, { type ClientInterface, type MessageBus, type Variant } from 'dbus-next';
-import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
+import { afterAll, beforeAll, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { NOTIFICATIONS, NotificationService } from '../../../testbed/world/notification-service';
 import { WATCHER, Watcher } from '../../../testbed/world/tray-panel';
 import { type Machine, startMachine } from '../fixture/machine';
@@ -194,6 +196,34 @@ it('follows the colours of the desktop', async () => {
   await watchTheme(bus, (isDark) => heard.push(isDark));
   settings.SettingChanged(2);
   await eventually(() => expect(heard).toEqual([true, false]));
+});
+
+it('shows the tray icon again after the bus has started anew', async () => {
+  const address = `unix:path=${machine.home}/own-bus`;
+  vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', address);
+  const startBus = async () => {
+    const options = ['--session', '--nofork', '--nopidfile', '--print-address', `--address=${address}`];
+    const daemon = spawn('dbus-daemon', options);
+    onTestFinished(() => void daemon.kill());
+    await once(daemon.stdout, 'data');
+    const panel = new Watcher(WATCHER);
+    const connection = dbus.sessionBus({ busAddress: address });
+    connection.on('error', () => undefined);
+    connection.export('/StatusNotifierWatcher', panel);
+    await connection.requestName(WATCHER, 0);
+    return { panel, daemon };
+  };
+  const ownBus = new SessionBus();
+  onTestFinished(() => ownBus.close());
+  const first = await startBus();
+  const tray = new StatusNotifierTray(ownBus, log, { id: 'Test', imagePath: '', quit: () => undefined });
+  await eventually(() => expect(first.panel.icons).toHaveLength(1));
+  first.daemon.kill();
+  await once(first.daemon, 'exit');
+  tray.setImage('/images/badge.png');
+  const second = await startBus();
+  await eventually(() => expect(second.panel.icons).toHaveLength(1));
+  vi.unstubAllEnvs();
 });
 
 it('outlives its bus', async () => {

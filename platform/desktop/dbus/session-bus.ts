@@ -1,3 +1,4 @@
+import type { EventEmitter } from 'node:events';
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import dbus, { type MessageBus, type ProxyObject } from 'dbus-next';
@@ -8,9 +9,15 @@ const ANSWER_TIMEOUT_MS = 5_000;
 /** The user's D-Bus. It connects at the first use and again after the connection was lost. */
 export class SessionBus {
   private connection: Promise<MessageBus> | undefined;
+  private readonly lossListeners: (() => void)[] = [];
+
+  /** Tells when a connection that stood has ended, though nobody closed it. */
+  onLost(listener: () => void): void {
+    this.lossListeners.push(listener);
+  }
 
   async connect(): Promise<MessageBus> {
-    this.connection ??= open(() => this.forget());
+    this.connection ??= this.open();
     return this.connection.catch((error) => {
       this.forget();
       throw error;
@@ -47,16 +54,34 @@ export class SessionBus {
   private forget(): void {
     this.connection = undefined;
   }
+
+  private open(): Promise<MessageBus> {
+    const opening = open(() => {
+      if (this.connection !== opening) return;
+      this.forget();
+      for (const listener of this.lossListeners) listener();
+    });
+    return opening;
+  }
 }
 
 function open(onLost: () => void): Promise<MessageBus> {
   return new Promise((resolve, reject) => {
     const bus = dbus.sessionBus({ busAddress: findAddress() });
-    bus.on('connect', () => resolve(bus));
+    let isConnected = false;
+    const end = () => {
+      if (isConnected) onLost();
+    };
+    bus.on('connect', () => {
+      isConnected = true;
+      resolve(bus);
+    });
     bus.on('error', (error) => {
-      onLost();
+      end();
       reject(error);
     });
+    // The library itself keeps the end of a connection for itself.
+    (bus as unknown as { _connection: EventEmitter })._connection.once('end', end);
   });
 }
 

@@ -1,3 +1,4 @@
+import { setTimeout as delay } from 'node:timers/promises';
 import dbus from 'dbus-next';
 import { Emitter } from '../events';
 import type { DesktopLog, Menu, Tray } from '../types';
@@ -7,6 +8,8 @@ import type { SessionBus } from './session-bus';
 const WATCHER = 'org.kde.StatusNotifierWatcher';
 const ITEM_PATH = '/StatusNotifierItem';
 const MENU_PATH = '/StatusNotifierItem/Menu';
+
+const RETRY_MS = 2_000;
 
 type Picture = [width: number, height: number, pixels: Buffer];
 
@@ -75,6 +78,8 @@ ItemInterface.configureMembers({
 export class StatusNotifierTray extends Emitter<{ click: [] }> implements Tray {
   private readonly item: ItemInterface;
   private readonly menu: MenuInterface;
+  /** Takes icon and menu off a connection, which would fail each signal once it has ended. */
+  private leave = () => {};
 
   constructor(
     private readonly bus: SessionBus,
@@ -85,6 +90,9 @@ export class StatusNotifierTray extends Emitter<{ click: [] }> implements Tray {
     this.item = new ItemInterface(options.id, options.imagePath, () => this.emit('click'));
     this.menu = new MenuInterface(options.quit);
     this.appear().catch((error) => log.warn(`There is no tray icon: ${error.message}`));
+    bus.onLost(() => {
+      this.comeBack().catch((error) => log.warn(`The tray icon did not come back: ${error.message}`));
+    });
   }
 
   setImage(path: string): void {
@@ -107,8 +115,21 @@ export class StatusNotifierTray extends Emitter<{ click: [] }> implements Tray {
     this.signal(() => this.menu.ItemActivationRequested());
   }
 
+  /** Waits for the next D-Bus: a session can start it again. */
+  private async comeBack(): Promise<void> {
+    this.leave();
+    do {
+      await delay(RETRY_MS, undefined, { ref: false });
+    } while (!(await this.bus.connect().catch(() => undefined)));
+    await this.appear();
+  }
+
   private async appear(): Promise<void> {
     const bus = await this.bus.connect();
+    this.leave = () => {
+      bus.unexport(ITEM_PATH, this.item);
+      bus.unexport(MENU_PATH, this.menu);
+    };
     const name = `org.kde.StatusNotifierItem-${process.pid}-1`;
     bus.export(ITEM_PATH, this.item);
     bus.export(MENU_PATH, this.menu);
