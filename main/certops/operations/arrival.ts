@@ -11,6 +11,7 @@ import type { Certificate } from '../../pki/certificate';
 import { removeHeader } from '../../pki/pem';
 import { HksCertManager } from '../../server/records/hks-cert-manager';
 import type { BaseToken } from '../../token/base-token';
+import { TokenManager } from '../../token/token-manager';
 import type { CertManager } from '../cert-manager';
 import type { OperationType } from '../types';
 
@@ -31,18 +32,24 @@ export function getSlot({ id }: BaseToken, { policy }: CertProfileRecord): strin
   return id.startsWith('YUBIKEY') ? policy.yubikeySlot || YubiKeySlot.Authentication : undefined;
 }
 
+/** The token as the program knows it now: while the web service was at work, its key store may have been read anew. */
+function findAgain(token: BaseToken): BaseToken {
+  return (token.hash && TokenManager.getInstance().getTokenByHash(token.hash)) || token;
+}
+
 /**
  * Takes the certificate onto the token, with its key when it came with one. Whether it is in the Windows store too,
  * where there is one. Throws the text for the user.
  */
 export async function importIssued(
   registry: CertManager,
-  token: BaseToken,
+  target: BaseToken,
   profile: CertProfileRecord,
   result: CertOpsResult,
   { certType, cert, p12Password }: IssuedCertificate,
-  overwriteExisting = false,
 ): Promise<boolean> {
+  const token = findAgain(target);
+  result.tokenId = token.id;
   const refuse = (error: string) => new Error(t(`error.${result.type}-cert-import-failed`, { error }));
   const body = removeHeader(cert);
   const { success, error, eeCerts, caCerts } = await token.processCaAndEeCerts(certType, body, p12Password);
@@ -54,7 +61,7 @@ export async function importIssued(
   }
   const slot = getSlot(token, profile);
   const options: ImportOptions = { installToCaStore: true, waitOsSync: true, ...(slot && { slot }) };
-  if (overwriteExisting) options.overwriteExisting = true;
+  if (result.issueRecovery) options.overwriteExisting = true;
   const authorities = caCerts.map(({ serial }) => serial);
   const isExportable = profile.policy.allowPrivateKeyExport ?? false;
   const imported = await token.importCert(certType, body, p12Password, authorities, isExportable, options);

@@ -1,10 +1,10 @@
 import type { CertProfileRecord } from '../../../common/cert-profile';
-import { CertStatus, EnrollStatus, KeyStoreIds, PolicyKSType } from '../../../common/enums';
+import { CertStatus, EnrollStatus, PolicyKSType } from '../../../common/enums';
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
 import { DeviceManager } from '../../server/device/device-manager';
 import { HksCertManager } from '../../server/records/hks-cert-manager';
-import { HksEnrollManager } from '../../server/records/hks-enroll-manager';
+import { findLast, HksEnrollManager } from '../../server/records/hks-enroll-manager';
 import { ProfileManager } from '../../server/records/profile-manager';
 import type { CertManager } from '../cert-manager';
 import { checkTokenStatus, getKSIdsFromProfile, isServedHere } from './key-stores';
@@ -24,7 +24,7 @@ export type AutoEnroll = (
  * be judged fails the check once all others have been seen to.
  */
 export async function checkProfiles(registry: CertManager, autoEnroll: AutoEnroll): Promise<void> {
-  const [profiles] = await Promise.all([
+  const [profiles, certs, enrollments] = await Promise.all([
     ProfileManager.getInstance().getAll(true),
     HksCertManager.getInstance().getAll(true),
     HksEnrollManager.getInstance().getAll(true),
@@ -34,7 +34,14 @@ export async function checkProfiles(registry: CertManager, autoEnroll: AutoEnrol
   const getUsers = ({ deviceIds = [] }: CertProfileRecord) =>
     deviceIds.map((id) => settings.get(id)?.userId).filter((userId) => userId !== undefined);
 
-  const checks = profiles.map((profile) => check(registry, profile, getUsers(profile), autoEnroll));
+  const checks = profiles.map(async (profile) => {
+    const last = findLast(enrollments, profile.id);
+    const cert = last && certs.find(({ enrollmentId }) => enrollmentId === last.id);
+    const isHere =
+      cert !== undefined && registry.getCertByThumbPrintSha256(cert.thumbprintSha256) !== undefined;
+    if (!mayEnroll(profile, last?.status, cert?.status, isHere)) return false;
+    return check(profile, getUsers(profile), autoEnroll);
+  });
   const outcomes = await Promise.allSettled(checks);
   const failure = outcomes.find((outcome) => outcome.status === 'rejected');
   if (failure) throw failure.reason;
@@ -46,12 +53,10 @@ export async function checkProfiles(registry: CertManager, autoEnroll: AutoEnrol
 
 /** Whether the user has to enroll by hand. */
 async function check(
-  registry: CertManager,
   profile: CertProfileRecord,
   userIds: readonly string[],
   autoEnroll: AutoEnroll,
 ): Promise<boolean> {
-  if (profile.isForImport === true || !(await mayEnroll(registry, profile))) return false;
   const keyStoreIds = getKSIdsFromProfile(profile);
   if (!isServedHere(profile, keyStoreIds)) return false;
   if (profile.policy.autoEnroll !== true) return true;
@@ -83,38 +88,38 @@ function offer(profile: CertProfileRecord, userIds: readonly string[]): void {
   if (userId !== undefined) postOffer({ type: 'enroll', profile, userId });
 }
 
-async function mayEnroll(registry: CertManager, profile: CertProfileRecord): Promise<boolean> {
-  const last = await HksEnrollManager.getInstance().getLastByProfileId(profile.id);
-  switch (last?.status) {
+/** `certStatus` is that of the certificate which the last request has brought, if any; `isHere` means on a token. */
+function mayEnroll(
+  { isForImport, policy }: CertProfileRecord,
+  enrollStatus: EnrollStatus | undefined,
+  certStatus: CertStatus | undefined,
+  isHere: boolean,
+): boolean {
+  if (isForImport === true) return false;
+  switch (enrollStatus) {
     case undefined:
     case EnrollStatus.DELETED:
     case EnrollStatus.EXPIRED:
     case EnrollStatus.REJECTED:
       return true;
-    case EnrollStatus.ISSUED:
-      return checkIssuedEnrlmnt(registry, profile, last.id);
     case EnrollStatus.READY:
       // Nobody had to approve it, so its certificate should have come at once: that failed.
-      return profile.policy.manualApproval !== true;
-    case EnrollStatus.NEW:
-    case EnrollStatus.LOCKED:
-    case EnrollStatus.PENDING:
-      return false;
+      return policy.manualApproval !== true;
+    case EnrollStatus.ISSUED:
+      return mayReplace(policy, certStatus, isHere);
     default:
       return false;
   }
 }
 
-const OWN_TO_EACH_COMPUTER: readonly string[] = [PolicyKSType.HVSWKS, PolicyKSType.OSKS, KeyStoreIds.TPM];
+const OWN_TO_EACH_COMPUTER: readonly string[] = [PolicyKSType.HVSWKS, PolicyKSType.OSKS, PolicyKSType.TPM];
 
-/** Whether a certificate is wanted although the last request brought one. */
-async function checkIssuedEnrlmnt(
-  registry: CertManager,
-  { policy }: CertProfileRecord,
-  enrollmentId: string,
-): Promise<boolean> {
-  const cert = await HksCertManager.getInstance().getCertByEnrollId(enrollmentId);
-  switch (cert?.status) {
+function mayReplace(
+  { allowDuplicate, allowedKeyStores = [] }: CertProfileRecord['policy'],
+  certStatus: CertStatus | undefined,
+  isHere: boolean,
+): boolean {
+  switch (certStatus) {
     case undefined:
       return false;
     case CertStatus.EXPIRED:
@@ -122,13 +127,14 @@ async function checkIssuedEnrlmnt(
     case CertStatus.DELETED:
       return true;
     case CertStatus.VALID:
-    case CertStatus.SUSPENDED: {
-      if (policy.allowDuplicate !== true) return false;
-      const isOwn = policy.allowedKeyStores?.some((name) => OWN_TO_EACH_COMPUTER.includes(name)) ?? false;
-      // It went to another computer.
-      return isOwn && !registry.getCertByThumbPrintSha256(cert!.thumbprintSha256);
-    }
+    case CertStatus.SUSPENDED:
+      // One that isn't here went to another computer, and each may have its own.
+      return (
+        allowDuplicate === true &&
+        !isHere &&
+        allowedKeyStores.some((name) => OWN_TO_EACH_COMPUTER.includes(name))
+      );
     default:
-      throw new Error(`Unknown cert status:${cert?.status}`);
+      throw new Error(`Unknown cert status:${certStatus}`);
   }
 }

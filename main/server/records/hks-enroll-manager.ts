@@ -44,8 +44,7 @@ export class HksEnrollManager extends CacheManager<HksEnrollRecord> {
     profileId: string,
     forceRefresh = false,
   ): Promise<Cached<HksEnrollRecord> | undefined> {
-    const [first, ...others] = await this.getAllByProfileId(profileId, forceRefresh);
-    return others.reduce((last, enrollment) => (last!.id < enrollment.id ? enrollment : last), first);
+    return findLast(await this.getAll(forceRefresh), profileId);
   }
 
   protected getCache(): HksEnrollCache {
@@ -55,4 +54,13 @@ export class HksEnrollManager extends CacheManager<HksEnrollRecord> {
   protected refresh(): Promise<HksEnrollRecord[]> {
     return DeviceManager.getInstance().getEnrollments();
   }
+}
+
+/** The profile's request with the greatest id. */
+export function findLast<T extends HksEnrollRecord>(
+  enrollments: readonly T[],
+  profileId: string,
+): T | undefined {
+  const [first, ...others] = enrollments.filter(({ certProfileId }) => certProfileId === profileId);
+  return others.reduce((last, enrollment) => (last!.id < enrollment.id ? enrollment : last), first);
 }
