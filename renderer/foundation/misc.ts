@@ -59,7 +59,16 @@ export class Misc {
 
   /** Such as "Mar 05, 2025". */
   static convertToDate(value: DateLike): string {
-    return new Date(value).toLocaleDateString(dateLocale(), DATE);
+    return Misc.dateWriter()(value);
+  }
+
+  /** Writes many dates in that form: it takes longer to prepare than to use a hundred times. */
+  static dateWriter(): (value: DateLike) => string {
+    const format = new Intl.DateTimeFormat(dateLocale(), DATE);
+    return (value) => {
+      const date = new Date(value);
+      return Number.isNaN(date.getTime()) ? String(date) : format.format(date);
+    };
   }
 
   static convertToDateTime(value: DateLike): string {

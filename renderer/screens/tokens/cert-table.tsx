@@ -47,6 +47,7 @@ export function getDefaultTokenCertTableColumns(
   rows: readonly CertRow[],
 ): TableColumn<CertRow>[] {
   const widthWithRows = (flexWidth: number) => (rows.length > 0 ? flexWidth : undefined);
+  const writeDate = Misc.dateWriter();
   const dateColumn = (key: 'notBefore' | 'notAfter', title: string): TableColumn<CertRow> => ({
     key,
     title,
@@ -55,7 +56,7 @@ export function getDefaultTokenCertTableColumns(
     renderFilter: (popupContainer) => (
       <DateRangeFilter columnKey={key} label={t('filter.select-range')} popupContainer={popupContainer} />
     ),
-    render: (row) => Misc.convertToDate(row[key]),
+    render: (row) => writeDate(row[key]),
   });
   return [
     {
