@@ -1,6 +1,7 @@
 import PinPad from './foundation/pin-pad/pin-pad';
 import type { Contents } from './foundation/routes';
 import Dashboard from './screens/dashboard/dashboard';
+import SignIn from './screens/sign-in/sign-in';
 import Certificates from './screens/tokens/token-page';
 
 /**
@@ -11,6 +12,7 @@ export const contents: Contents = {
   pages: {
     '/dashboard': Dashboard,
     '/tokens/:path/:id': Certificates,
+    '/sign-in': SignIn,
   },
   windows: {
     pinpad: PinPad,

@@ -60,6 +60,11 @@ export abstract class CacheManager<T extends { id: string }> extends Manager {
     });
   }
 
+  /** Until the refreshes that have been asked for so far are over, however they end. */
+  waitForRefresh(): Promise<void> {
+    return this.locked(async () => {});
+  }
+
   getLastRefresh(): Date | undefined {
     return this.lastRefresh;
   }

@@ -195,7 +195,7 @@ it.each([
   [
     'service',
     undefined,
-    { success: true, services: [{ name: 'LogMgmtService' }, {}, { status: 'ACTIVE' }, {}] },
+    { success: true, services: [{ name: 'LogMgmtService' }, {}, { status: 'ACTIVE' }, {}, {}] },
   ],
   ['refresh', {}, { error: '' }],
   ['refresh', undefined, { success: true }],
@@ -213,6 +213,10 @@ it.each([
   ['certificate', { spkiHash: 'ab' }, { error: expect.stringContaining('spkiHash="ab"') }],
   ['importCert', undefined, { error: '', warning: '' }],
   ['exportCert', { certId: 'x509-1-2' }, { error: 'Certificate does not exist on token.', exported: '' }],
+  ['signin', { type: 'token' }, { error: '' }],
+  ['signin', undefined, { error: expect.stringContaining('a required parameter is missing') }],
+  ['syncUser', { userId: '' }, { error: expect.stringContaining("'userId' parameter") }],
+  ['signOut', undefined, { error: expect.stringContaining("'userId' parameter") }],
   ['deleteCert', {}, { error: 'Certificate does not exist on token.' }],
 ])('answers "%s" with %j', async (command, parameter, reply) => {
   const expected = { success: false, command: `/api/v1/${command}`, ...reply };

@@ -4,6 +4,7 @@ import { CertMgmtService } from '../certops/cert-mgmt-service';
 import { Logger } from '../core/logger';
 import { Misc } from '../core/misc';
 import type { Service } from '../core/service';
+import { AuthMgmtService } from '../server/sign-in/auth-mgmt-service';
 import { TokenMgmtService } from '../token/token-mgmt-service';
 import { LogMgmtService } from './log-mgmt-service';
 
@@ -14,6 +15,7 @@ const SERVICES: readonly { getInstance(): Service }[] = [
   LogMgmtService,
   TokenMgmtService,
   CertMgmtService,
+  AuthMgmtService,
   JobMgmtService,
 ];
 

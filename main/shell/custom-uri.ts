@@ -2,6 +2,7 @@ import { NotifyManager } from '../automation/notices/notify-manager';
 import { URI_SCHEME } from '../core/build-settings';
 import { Logger } from '../core/logger';
 import { Misc } from '../core/misc';
+import { AuthMgmtService } from '../server/sign-in/auth-mgmt-service';
 import { AppContext } from './app-context';
 
 const log = Logger.getLogger('Main');
@@ -21,6 +22,9 @@ export async function customUriCall(urlStr: string): Promise<void> {
   // "hvkeyward://signin" names its route as the host, "hvkeyward:/oauth2/callback" as the path.
   const route = (url.host + url.pathname).replace(/^\/|\/$/g, '');
   log.debug(`customUriCall():route=${route}`);
+  if (route === 'signin' || route === 'oauth2/callback') {
+    await AuthMgmtService.getInstance().processUrl(route, url);
+  }
   if (route === 'dashboard') await context.openWaitFocusDashboard();
   if (route === 'notification') await answerNotification(url.searchParams);
 }

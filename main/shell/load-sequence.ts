@@ -20,6 +20,7 @@ import { connectGlck } from './connect-glck';
 import { connectLocalApi } from './connect-localapi';
 import { connectNoticeStore } from './connect-notices';
 import { connectDeviceRegistrations } from './connect-registrations';
+import { connectSignIn } from './connect-sign-in';
 import { connectTokens } from './connect-tokens';
 import { registerEvents } from './events';
 
@@ -46,6 +47,7 @@ export async function loadSequence(): Promise<void> {
   connectLocalApi();
   connectDeviceRegistrations();
   connectCertificateOperations();
+  connectSignIn();
   startTranslator(setting.locale);
   log.info(`[Start HKW]init: mode=${process.env.NODE_ENV ?? 'production'}, platform=${process.platform}`);
   log.info(`init: versions=${JSON.stringify(process.versions)}`);

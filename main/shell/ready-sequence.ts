@@ -14,6 +14,7 @@ import { handleError } from './critical-error';
 import { handleLastArgument, toLogText } from './custom-uri';
 import { IPCClient } from './ipc-client';
 import { MenuFactory } from './menu';
+import { offerSignIn } from './offer-sign-in';
 
 const log = Logger.getLogger('Main');
 
@@ -29,6 +30,7 @@ const STEPS: readonly [label: string, step: (startMs: number) => unknown][] = [
     () => AppContext.getInstance().createTray(MenuFactory.create),
   ],
   ['6) Try device token login', checkDeviceToken],
+  ['7) Notify for sign-in if configured', notifyForSignIn],
   ['9) App Ready Message ', tellReady],
   ['10) Handle command line argument (custom URI or SMPB decryption)', handleCommandLine],
 ];
@@ -92,6 +94,17 @@ async function checkDeviceToken(): Promise<void> {
   } catch (error) {
     const reason = Misc.getErrMsg(error);
     log.error(`AppEvent[ready]:6) Caught exception while trying to login with HVL token: ${reason}`);
+  }
+}
+
+/** Without a device token, for instance, nobody can sign in anyway. */
+async function notifyForSignIn(): Promise<void> {
+  try {
+    await offerSignIn();
+  } catch (error) {
+    log.error(
+      `AppEvent[ready]:Caught exception while checking sign-in configuration${Misc.getErrMsg(error)}`,
+    );
   }
 }
 

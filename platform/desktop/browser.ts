@@ -2,7 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { mkdirSync, mkdtempSync, readFileSync, readlinkSync, rmSync, writeFileSync } from 'node:fs';
 import { hostname, tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import puppeteer, { type Browser, type Page, type Target } from 'puppeteer-core';
+import type { Browser, Page, Target } from 'puppeteer-core';
 import { preferredLanguages } from '../host';
 import { findBrowser } from './find-browser';
 import type { DesktopLog } from './types';
@@ -124,6 +124,8 @@ export class Chromium {
   }
 
   private async launch(): Promise<Page> {
+    // It takes as long to load as all the rest, and a start that only hands over an address needs no window.
+    const { launch } = await import('puppeteer-core');
     const executablePath = findBrowser();
     if (!executablePath) {
       throw new Error('No browser of the Chromium family was found. Install one, or name it in HKW_BROWSER.');
@@ -140,7 +142,7 @@ export class Chromium {
     if (this.options.debuggingPort) args.push('--remote-debugging-port=0');
     // Chromium refuses its sandbox to root.
     if (process.getuid?.() === 0) args.push('--no-sandbox', '--test-type');
-    const browser = await puppeteer.launch({
+    const browser = await launch({
       executablePath,
       args,
       pipe: true,

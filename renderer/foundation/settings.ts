@@ -1,6 +1,3 @@
 /** Addresses that this build leads to. */
 
 export const USER_GUIDE_LINK = 'https://docs.halvern.example/keyward/user-guide';
-
-/** The web service that the sign-in page proposes. A development run builds its test service in. */
-export const SIGN_IN_HOST: string = import.meta.env.VITE_SIGN_IN_HOST || 'https://keyward.halvern.example';

@@ -1,7 +1,9 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import type { Configuration } from '../../../common/configuration';
 import { ActionStatus, ActionType, TokenRegStatus } from '../../../common/enums';
 import type { Action } from '../../../common/notice';
 import type { Result } from '../../../common/result';
+import { ConfigManager } from '../../core/config/config-manager';
 import { Misc } from '../../core/misc';
 import { startTranslator } from '../../locales';
 import { TokenManager } from '../../token/token-manager';
@@ -12,6 +14,7 @@ import { registerActions } from '.';
 import { ActionFactory } from './action-factory';
 import { EnrollCertAction } from './enroll-cert-action';
 import { ReauthenticateAction } from './reauthenticate-action';
+import { SignInAction } from './sign-in-action';
 import { UpdateAppAction } from './update-app-action';
 
 const HOUR_MS = 3_600_000;
@@ -21,12 +24,19 @@ const failed = (error: string) => ({ success: false, error });
 beforeEach(() => {
   startTranslator('en');
   vi.useFakeTimers();
+  administer([{ accountId: 'a1', hostUrl: 'https://a.example' }]);
   vi.spyOn(Misc, 'sleep').mockImplementation((ms) => new Promise((resolve) => setTimeout(resolve, ms)));
 });
 afterEach(() => {
   vi.useRealTimers();
   vi.restoreAllMocks();
 });
+
+/** Has the administrator name accounts to sign in to. */
+function administer(signIn: object[]): void {
+  const config = { ...ConfigManager.getInstance().getConfig(), signIn } as Configuration;
+  vi.spyOn(ConfigManager.getInstance(), 'getConfig').mockReturnValue(config);
+}
 
 /** A service in whose window the user is busy for a while. */
 class BusyService {
@@ -51,6 +61,7 @@ class BusyService {
   }
   enroll = this.open;
   reauth = this.open;
+  signin = this.open;
   checkForUpdates = this.open;
   getActionStatus = () => this.status;
   sessionTimeout = () => this.expired++;
@@ -59,8 +70,10 @@ class BusyService {
 
 const enroll = (service: BusyService) =>
   Object.assign(new EnrollCertAction('u1', service), { actionParm: { profileId: 'p1' } });
-const signIn = (service: BusyService) =>
+const reauthenticate = (service: BusyService) =>
   Object.assign(new ReauthenticateAction('u1', service), { actionParm: { deviceId: 'd1' } });
+const signIn = (service: BusyService) =>
+  Object.assign(new SignInAction(service), { actionParm: { accountId: 'a1' } });
 const update = (service: BusyService) => new UpdateAppAction(service);
 const { SUCCESS, FAIL, CANCELLED, NONE } = ActionStatus;
 
@@ -77,10 +90,18 @@ describe('An action that leaves the work to the user', () => {
       result: failed('Enrollment action timeout'),
       expired: 1,
     },
+    { make: reauthenticate, end: SUCCESS, afterMs: 60_000, result: succeeded },
+    { make: reauthenticate, end: FAIL, afterMs: 60_000, result: failed('Re-authentication failed') },
+    { make: reauthenticate, end: NONE, afterMs: 60_000, result: succeeded },
+    {
+      make: reauthenticate,
+      end: SUCCESS,
+      afterMs: HOUR_MS,
+      result: failed('Login session expired'),
+      expired: 1,
+    },
     { make: signIn, end: SUCCESS, afterMs: 60_000, result: succeeded },
-    { make: signIn, end: FAIL, afterMs: 60_000, result: failed('Re-authentication failed') },
-    { make: signIn, end: NONE, afterMs: 60_000, result: succeeded },
-    { make: signIn, end: SUCCESS, afterMs: HOUR_MS, result: failed('Login session expired'), expired: 1 },
+    { make: signIn, end: FAIL, afterMs: 60_000, result: failed('Sign in failed') },
     { make: update, end: SUCCESS, afterMs: 5 * HOUR_MS, result: succeeded },
     { make: update, end: CANCELLED, afterMs: 1_000, result: failed('Halvern Keyward update cancelled') },
   ])('$make.name $end after $afterMs ms: $result', async ({ make, end, afterMs, result, expired = 0 }) => {
@@ -98,6 +119,21 @@ describe('An action that leaves the work to the user', () => {
     expect(await new EnrollCertAction('u1', service).execute()).toEqual(failed('profileId is not set'));
     expect(await new ReauthenticateAction('u1', service).execute()).toEqual(failed('deviceId is not set'));
     expect(service.opened).toEqual([{ operation: 'open', profileId: 'p1' }]);
+  });
+
+  it('signs in only where the administrator has said so', async () => {
+    const service = new BusyService(SUCCESS, 0);
+    const run = (entries: object[], accountId = 'a1') => {
+      administer(entries);
+      return Object.assign(new SignInAction(service), { actionParm: { accountId } }).execute();
+    };
+    expect(await run([], '')).toEqual(failed('accountId is not set'));
+    expect(await run([])).toEqual(failed(expect.stringContaining('required fields are missing')));
+    expect(await run([{ accountId: 'a2' }])).toEqual(failed(expect.stringContaining('a1 not found')));
+    expect(await run([{ accountId: 'a1' }])).toEqual(failed(expect.stringContaining('not have hostUrl')));
+    expect(service.opened).toEqual([]);
+    expect(await run([{ accountId: 'a1', hostUrl: 'https://a.example' }])).toEqual(succeeded);
+    expect(service.opened).toMatchObject([{ type: 'sso', hostUrl: 'https://a.example', accountId: 'a1' }]);
   });
 
   it('is stored without the service behind it, and comes back whole', () => {

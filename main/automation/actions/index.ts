@@ -1,21 +1,15 @@
-import { ActionStatus, ActionType } from '../../../common/enums';
+import { ActionType } from '../../../common/enums';
 import { CertMgmtService } from '../../certops/cert-mgmt-service';
 import { ApplyPINPolicyAction } from '../../core/apply-pin-policy-action';
-import { t } from '../../locales';
+import { AuthMgmtService } from '../../server/sign-in/auth-mgmt-service';
 import { ActionFactory } from './action-factory';
 import { DLInstructionAction } from './dl-instruction-action';
 import { EnrollCertAction } from './enroll-cert-action';
-import { ReauthenticateAction, type ReauthenticationService } from './reauthenticate-action';
+import { ReauthenticateAction } from './reauthenticate-action';
 import { RegisterHVLProviderAction } from './register-hvl-provider-action';
 import { RegisterHVLTokenAction } from './register-hvl-token-action';
 import { RetryJobAction } from './retry-job-action';
-
-/** The program can't sign anybody in yet, so the notice only tells that a registration has expired. */
-const signIn: ReauthenticationService = {
-  reauth: async () => ({ success: false, error: t('action.reauth.error.fail') }),
-  expireSession() {},
-  getActionStatus: () => ActionStatus.FAIL,
-};
+import { SignInAction } from './sign-in-action';
 
 /** Every kind of action that the program can run. */
 export function registerActions(): void {
@@ -23,7 +17,7 @@ export function registerActions(): void {
   ActionFactory.register(ActionType.DLInstructionAction, () => new DLInstructionAction());
   ActionFactory.register(
     ActionType.ReauthenticateAction,
-    (userId) => new ReauthenticateAction(userId, signIn),
+    (userId) => new ReauthenticateAction(userId, AuthMgmtService.getInstance()),
   );
   ActionFactory.register(
     ActionType.EnrollCertAction,
@@ -32,4 +26,5 @@ export function registerActions(): void {
   ActionFactory.register(ActionType.RegisterHVLProviderAction, () => new RegisterHVLProviderAction());
   ActionFactory.register(ActionType.RegisterHVLTokenAction, () => new RegisterHVLTokenAction());
   ActionFactory.register(ActionType.RetryJobAction, () => new RetryJobAction());
+  ActionFactory.register(ActionType.SignInAction, () => new SignInAction(AuthMgmtService.getInstance()));
 }

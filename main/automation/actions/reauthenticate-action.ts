@@ -1,15 +1,10 @@
-import { ActionStatus, ActionType } from '../../../common/enums';
+import { ActionType } from '../../../common/enums';
 import { Action, uniqueActionId } from '../../../common/notice';
 import type { Result } from '../../../common/result';
-import { t } from '../../locales';
-import { type UserOperation, waitForUser } from './user-operation';
+import { finishInBrowser, type SignInOperation } from './user-operation';
 
-const LIMIT_MS = 600_000;
-
-export interface ReauthenticationService extends UserOperation {
+export interface ReauthenticationService extends SignInOperation {
   reauth(deviceId: string): Promise<Result>;
-  /** The user has taken too long. */
-  expireSession(): void;
 }
 
 /** Signs the user in again, for the device setting `deviceId` in `actionParm`. */
@@ -32,14 +27,7 @@ export class ReauthenticateAction extends Action {
   async execute(): Promise<Result> {
     const { deviceId } = this.actionParm;
     if (!deviceId) return { success: false, error: 'deviceId is not set' };
-    const { success, error } = await this.#service.reauth(String(deviceId));
-    if (!success) return { success, error };
-    const status = await waitForUser(this.#service, LIMIT_MS);
-    if (status === undefined) {
-      this.#service.expireSession();
-      return { success: false, error: t('action.reauth.error.session-expired') };
-    }
-    if (status !== ActionStatus.FAIL) return { success: true, error: '' };
-    return { success: false, error: t('action.reauth.error.fail') };
+    const started = await this.#service.reauth(String(deviceId));
+    return finishInBrowser(this.#service, started, 'action.reauth.error.fail');
   }
 }

@@ -5,6 +5,7 @@ import { Misc } from '../../core/misc';
 import { t } from '../../locales';
 
 const CERTIFICATE_LIMIT_MS = 3_600_000;
+const SIGN_IN_LIMIT_MS = 600_000;
 
 /** A service whose operation is in the user's hands, in a window or the browser. */
 export interface UserOperation {
@@ -15,6 +16,12 @@ export interface UserOperation {
 export interface CertificateOperation extends UserOperation {
   /** The user has taken too long: the service is free for the next operation. */
   sessionTimeout(): void;
+}
+
+/** The sign-in service, as far as actions lead the user to the browser. */
+export interface SignInOperation extends UserOperation {
+  /** The user has taken too long. */
+  expireSession(): void;
 }
 
 /** How it ended. Absent when the user takes longer than the limit. */
@@ -44,6 +51,21 @@ export async function finishInWindow(
   }
   service.sessionTimeout();
   return { success: false, error: t(`action.${operation}.error.action-timeout`) };
+}
+
+/** Waits for the sign-in that has just begun in the browser, or failed to. */
+export async function finishInBrowser(
+  service: SignInOperation,
+  { success, error }: Result,
+  fail: TextKey,
+): Promise<Result> {
+  if (!success) return { success, error };
+  const status = await waitForUser(service, SIGN_IN_LIMIT_MS);
+  if (status === undefined) {
+    service.expireSession();
+    return { success: false, error: t('action.reauth.error.session-expired') };
+  }
+  return status === ActionStatus.FAIL ? { success: false, error: t(fail) } : { success: true, error: '' };
 }
 
 export function toResult(status: ActionStatus, fail: TextKey, cancelled: TextKey): Result {

@@ -3,10 +3,40 @@ import { Misc } from '../../core/misc';
 import { t } from '../../locales';
 import { DeviceManager } from '../../server/device/device-manager';
 import { UserInfoManager } from '../../server/records/user-info-manager';
+import { AuthMgmtService } from '../../server/sign-in/auth-mgmt-service';
 import { TokenManager } from '../../token/token-manager';
-import type { Handlers } from './command';
+import { type Handlers, optional, text, withRecord } from './command';
 
-export const accountCommands: Handlers<'userInfo' | 'deviceSetting'> = {
+const service = () => AuthMgmtService.getInstance();
+
+const invalidUserId = () => t('error.api.invalid-userId');
+
+export const accountCommands: Handlers<'signin' | 'syncUser' | 'signOut' | 'userInfo' | 'deviceSetting'> = {
+  signin: withRecord({ url: undefined }, async ({ type, hostUrl, systemType, accountId, domain }) => {
+    if (type !== 'sso') return { success: false, error: '' };
+    return service().signin({
+      type,
+      hostUrl: text(hostUrl),
+      systemType: text(systemType) || undefined,
+      accountId: text(accountId),
+      domain: optional(domain, text),
+    });
+  }),
+
+  syncUser: withRecord(
+    { url: undefined },
+    async ({ userId }) =>
+      userId ? service().syncUser(text(userId)) : { success: false, error: invalidUserId() },
+    invalidUserId,
+  ),
+
+  signOut: withRecord(
+    {},
+    async ({ userId }) =>
+      userId ? service().signOut(text(userId)) : { success: false, error: invalidUserId() },
+    invalidUserId,
+  ),
+
   async userInfo(parameter) {
     const forceRefresh = isRecord(parameter) && parameter.forceRefresh === true;
     try {

@@ -12,9 +12,6 @@ import { tokenCommands } from './tokens';
 type NotBuilt =
   | 'postactions'
   | 'postscript'
-  | 'signin'
-  | 'syncUser'
-  | 'signOut'
   | 'clientPolicy'
   | 'proxy'
   | 'localInfo'

@@ -1,3 +1,4 @@
+import { randomBytes } from 'node:crypto';
 import * as pkijs from 'pkijs';
 import type { DeviceSetting } from '../../../common/device-setting';
 import { KeyTypeStr } from '../../../common/enums';
@@ -8,11 +9,45 @@ import { Misc } from '../../core/misc';
 import { t } from '../../locales';
 import type { Certificate } from '../../pki/certificate';
 import { removeHeader } from '../../pki/pem';
+import type { DeviceToken } from '../../token/kinds/device-token';
 import { deviceToken } from './settings';
 
 const log = Logger.getLogger('DeviceManager');
 
 type Format = NonNullable<DeviceRegistration['certType']>;
+
+interface NewKey {
+  /** In hex. */
+  keyId: string;
+  /** The certificate request for it. */
+  csr: string;
+}
+
+/** Keys that wait for a registration, by the token that holds them. */
+const waitingKeys = new WeakMap<DeviceToken, Promise<NewKey>>();
+
+/** Makes the key of the next registration beforehand. That takes seconds, which the user spends in the browser. */
+export async function prepareKey(): Promise<void> {
+  const token = deviceToken();
+  const key = waitingKeys.get(token) ?? makeKey();
+  waitingKeys.set(token, key);
+  await key.catch((error) => {
+    log.warn(`prepareKey():${Misc.getErrMsg(error)}`);
+    waitingKeys.delete(token);
+  });
+}
+
+export async function takeKey(): Promise<NewKey> {
+  const token = deviceToken();
+  const key = waitingKeys.get(token) ?? makeKey();
+  waitingKeys.delete(token);
+  return key;
+}
+
+async function makeKey(): Promise<NewKey> {
+  const keyId = randomBytes(32).toString('hex');
+  return { keyId, csr: await generateCsr(keyId) };
+}
 
 /** Makes the key pair of a new registration. Gives the certificate request for it: base64 of the DER. */
 export async function generateCsr(keyId: string): Promise<string> {

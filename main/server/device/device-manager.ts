@@ -8,7 +8,7 @@ import { TokenManager } from '../../token/token-manager';
 import { HkwWebClient } from '../client/hkw-web-client';
 import * as policies from './client-policies';
 import { deviceHooks } from './device-hooks';
-import { generateCsr, importCert } from './device-key';
+import { generateCsr, importCert, prepareKey } from './device-key';
 import { checkExpired, checkExpiredAndNotify } from './expiry';
 import { hksHealthCheck } from './health';
 import * as certificates from './reads/certificates';
@@ -60,6 +60,7 @@ export class DeviceManager {
   readonly resumedCert = certificates.resumedCert;
 
   readonly saveDeviceSetting = saveDeviceSetting;
+  readonly prepareKey = prepareKey;
   readonly generateCsr = generateCsr;
   readonly importCert = importCert;
   readonly registerCommon = registerCommon;

@@ -1,4 +1,3 @@
-import { randomBytes } from 'node:crypto';
 import type { AuthSetting, DeviceSetting } from '../../../common/device-setting';
 import type { Result } from '../../../common/result';
 import type { DeviceRegistration, SignInProof } from '../../../common/web-service';
@@ -8,7 +7,7 @@ import { Misc } from '../../core/misc';
 import { t } from '../../locales';
 import type { Certificate } from '../../pki/certificate';
 import { HkwWebClient } from '../client/hkw-web-client';
-import { findDeviceCertificate, generateCsr, importCert, isIssuedFor } from './device-key';
+import { findDeviceCertificate, importCert, isIssuedFor, takeKey } from './device-key';
 import type { DeviceManager } from './device-manager';
 import { checkExpired } from './expiry';
 import { deviceToken, finishReplacements, readSettings, saveDeviceSetting } from './settings';
@@ -75,10 +74,10 @@ export async function registerCommon(
   issueCert: IssueCert,
   findReplaced: (userId: string | undefined) => string[] = () => [],
 ): Promise<RegistrationResult> {
-  const keyId = randomBytes(32).toString('hex');
+  let keyId: string;
   let csr: string;
   try {
-    csr = await generateCsr(keyId);
+    ({ keyId, csr } = await takeKey());
   } catch (error) {
     log.error(`registerCommon():Failed to generate the request: ${Misc.getErrMsg(error)}`);
     return failed(t('error.csr-gen.csr-generation-failed'));

@@ -51,6 +51,12 @@ export class UserInfoManager extends CacheManager<KnownUser> {
     return (await this._getAll(forceRefresh, true)).map((user) => UserInfo.cast(user));
   }
 
+  /** He has signed out: until all have been read anew, the others stay. */
+  forget(id: string): void {
+    this.cache.remove(id);
+    this.cache.save();
+  }
+
   protected getCache(): UserInfoCache {
     return UserInfoCache.getInstance();
   }

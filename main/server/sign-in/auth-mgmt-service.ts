@@ -1,0 +1,176 @@
+import type { DeviceSetting } from '../../../common/device-setting';
+import { ActionStatus, SystemType } from '../../../common/enums';
+import type { Result } from '../../../common/result';
+import { SIGN_IN_HOST } from '../../../common/sign-in-host';
+import type { SignInResult } from '../../../common/window-message';
+import { ConfigManager } from '../../core/config/config-manager';
+import { Logger } from '../../core/logger';
+import { Misc } from '../../core/misc';
+import { Service } from '../../core/service';
+import { DeviceManager } from '../device/device-manager';
+import { UserInfoManager } from '../records/user-info-manager';
+import { AuthManager } from './auth-manager';
+import type { SignInStart } from './oauth2-authenticator';
+import { signInHooks } from './sign-in-hooks';
+import { parseSignInLink, type SignInParameter, type UseCase } from './sign-in-parameter';
+
+const log = Logger.getLogger('AuthMgmtService');
+
+/**
+ * Signs users in and out, one operation at a time. Actions wait for the end of a sign-in while they hold the store
+ * of notices, so nothing here waits for that store.
+ */
+export class AuthMgmtService extends Service {
+  private static instance: AuthMgmtService | undefined;
+  /** Of the latest operation. */
+  private useCase: UseCase | 'SIGNOUT' = 'NEW';
+
+  static override getInstance(): AuthMgmtService {
+    AuthMgmtService.instance ??= new AuthMgmtService(
+      ConfigManager.getInstance().getServiceConfig('AuthMgmtService'),
+    );
+    return AuthMgmtService.instance;
+  }
+
+  /** Registers this computer for whoever signs in. */
+  signin(parameter: SignInParameter): Promise<SignInStart> {
+    return this.run('NEW', async () => {
+      const start = await AuthManager.getInstance().signin(parameter);
+      if (!start.success) this.actionStatus = ActionStatus.FAIL;
+      return start;
+    });
+  }
+
+  /** Registers this computer again for the user of a registration that has expired. */
+  reauth(deviceId: string): Promise<SignInStart> {
+    return this.run('REAUTH', async () => {
+      const setting = await DeviceManager.getInstance().getDeviceSetting(deviceId, true);
+      const parameter = await repeat(setting, `deviceId = ${deviceId}`);
+      return AuthManager.getInstance().signin({
+        ...parameter,
+        useCase: 'REAUTH',
+        currentDeviceId: deviceId,
+      });
+    });
+  }
+
+  /** Has the user sign in again to read his record anew. */
+  syncUser(userId: string): Promise<SignInStart> {
+    return this.run('SYNCUSER', async () => {
+      const { name, deviceId = '' } = await UserInfoManager.getInstance().get(userId);
+      const setting = deviceId ? await DeviceManager.getInstance().getDeviceSetting(deviceId) : undefined;
+      const parameter = await repeat(setting, `user = ${name} and deviceId = ${deviceId}`);
+      return AuthManager.getInstance().signin({ ...parameter, useCase: 'SYNCUSER', userId });
+    });
+  }
+
+  /** Ends the user's registration here and at the web service. */
+  async signOut(userId: string): Promise<Result> {
+    const result = await this.run('SIGNOUT', async () => {
+      const users = UserInfoManager.getInstance();
+      const { deviceId = '' } = await users.get(userId);
+      await DeviceManager.getInstance().invalidateDeviceSetting(deviceId, true, true);
+      users.forget(userId);
+      return { success: true, error: '' };
+    });
+    if (result.success) {
+      signInHooks
+        .removeActions(userId)
+        .catch((error) => log.error(`signOut():The notices stay: ${Misc.getErrMsg(error)}`));
+    }
+    return result;
+  }
+
+  /** Takes the browser's answer, and tells the dashboard of a success. */
+  callback(url: URL): Promise<SignInResult> {
+    return this.lock.acquire(this.name, async () => {
+      const manager = AuthManager.getInstance();
+      const { success, error } = await manager.callback(url).catch(toFailure);
+      if (!success) {
+        // A stranger's answer leaves the sign-in waiting, and so those who wait for it.
+        if (!manager.isPending) this.actionStatus = ActionStatus.FAIL;
+        return { success, error };
+      }
+      const { useCase } = this;
+      // The dashboard greets the user by name.
+      await UserInfoManager.getInstance().waitForRefresh();
+      await tellDashboard({ success, error, useCase });
+      if (useCase === 'NEW') {
+        signInHooks.checkCertificates().catch((reason) => log.error(`callback():${Misc.getErrMsg(reason)}`));
+      }
+      this.actionStatus = ActionStatus.SUCCESS;
+      return { success, error, useCase };
+    });
+  }
+
+  /** Takes a link to the program that asks to sign in, or brings the browser's answer. */
+  async processUrl(route: 'signin' | 'oauth2/callback', url: URL): Promise<void> {
+    const result = await (route === 'signin' ? this.followLink(url) : this.callback(url)).catch(toFailure);
+    if (!result.success) await tellDashboard({ success: false, error: result.error });
+  }
+
+  /** Nobody waits for the sign-in any longer. The browser's answer is still welcome. */
+  expireSession(): void {
+    this.actionStatus = ActionStatus.NONE;
+  }
+
+  protected async _start(): Promise<void> {}
+  protected async _update(): Promise<void> {}
+  protected async _stop(): Promise<void> {}
+
+  /** Any page can open such a link, and whoever signs in at its host gives the host his trust. */
+  private async followLink(url: URL): Promise<SignInStart> {
+    const parameter = parseSignInLink(url);
+    const { hostUrl } = parameter;
+    if (!isKnown(hostUrl) && !(await signInHooks.confirmHost(hostUrl))) return { success: true, error: '' };
+    return this.signin(parameter);
+  }
+
+  private run<R extends Result>(useCase: UseCase | 'SIGNOUT', work: () => Promise<R>): Promise<R | Result> {
+    this.useCase = useCase;
+    // Before the lock is free: who has started the operation looks at it at once.
+    this.actionStatus = ActionStatus.RUNNING;
+    return this.lock.acquire(this.name, async () => {
+      try {
+        return await work();
+      } catch (error) {
+        this.actionStatus = ActionStatus.FAIL;
+        return toFailure(error);
+      }
+    });
+  }
+}
+
+const toFailure = (error: unknown) => ({ success: false, error: Misc.getErrMsg(error) });
+
+/** The result counts also when no window opens. */
+async function tellDashboard(result: SignInResult): Promise<void> {
+  try {
+    await signInHooks.openDashboard();
+    signInHooks.tellResult(result);
+  } catch (error) {
+    log.error(`tellDashboard():${Misc.getErrMsg(error)}`);
+  }
+}
+
+/** Named by the administrator or built into the program. */
+function isKnown(hostUrl: string): boolean {
+  const { signIn = [] } = ConfigManager.getInstance().getConfig();
+  const originOf = (address: string) => (URL.canParse(address) ? new URL(address).origin : undefined);
+  const known = [SIGN_IN_HOST, ...signIn.map((entry) => entry.hostUrl)].map(originOf);
+  return URL.canParse(hostUrl) && known.includes(originOf(hostUrl));
+}
+
+/** Where and how the user of a registration has signed in. */
+async function repeat(setting: DeviceSetting | undefined, whose: string): Promise<SignInParameter> {
+  if (!setting) throw new Error(`Device setting not found for ${whose}`);
+  const { authSetting, hostURL: hostUrl } = setting;
+  if (!authSetting) throw new Error(`AuthSetting not found for ${whose}`);
+  const { id, systemType } = authSetting;
+  const accountId =
+    systemType === SystemType.HKS
+      ? authSetting.accountId
+      : authSetting.extAcctId || (await DeviceManager.getInstance().getAuthConfig(hostUrl, id))?.extAcctId;
+  if (!accountId) throw new Error(`External account ID not found for deviceId = ${setting.id}`);
+  return { type: 'sso', hostUrl, systemType, accountId };
+}

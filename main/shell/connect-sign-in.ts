@@ -1,0 +1,35 @@
+import { NoticeType } from '../../common/enums';
+import { desktop } from '../../platform/desktop';
+import { NotifyManager } from '../automation/notices/notify-manager';
+import { CertMgmtService } from '../certops/cert-mgmt-service';
+import { t } from '../locales';
+import { connectSignInHooks } from '../server/sign-in/sign-in-hooks';
+import { AppContext } from './app-context';
+import { IPCClient } from './ipc-client';
+
+/** Gives sign-ins the dashboard, and what follows them. */
+export function connectSignIn(): void {
+  const context = AppContext.getInstance();
+  connectSignInHooks({
+    openDashboard: () => context.openWaitFocusDashboard(),
+    tellResult: (result) => context.dashboard?.send('recv-sso', result),
+    tellLink: (message) => IPCClient.send(message, ['dashboard']),
+    setOverlay: (isBusy) => context.setOverlay(isBusy),
+    async confirmHost(hostUrl) {
+      const signIn = t('action.actionTitle.sign-in');
+      const button = await desktop().showMessageBox({
+        type: 'warning',
+        title: signIn,
+        message: t('dialog.sign-in.msg', { host: hostUrl }),
+        buttons: [signIn, t('dialog.sign-in.cancel')],
+        icon: context.aboutIconPath,
+      });
+      return button === 0;
+    },
+    async checkCertificates() {
+      await CertMgmtService.getInstance().recoverCheck();
+      await CertMgmtService.getInstance().enrollCheck();
+    },
+    removeActions: (userId) => NotifyManager.getInstance().removeByUserId(userId, NoticeType.ActionRequired),
+  });
+}
