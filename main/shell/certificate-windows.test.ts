@@ -1,0 +1,170 @@
+import { beforeEach, describe, expect, it, vi } from 'vitest';
+import type { CertProfileRecord } from '../../common/cert-profile';
+import { useDesktop } from '../../platform/desktop';
+import { RecordingDesktop } from '../../platform/desktop/recording';
+import { CertManager } from '../certops/cert-manager';
+import { CertMgmtService } from '../certops/cert-mgmt-service';
+import { obtainTnc } from '../certops/operations/terms';
+import { startResult } from '../certops/types';
+import { Misc } from '../core/misc';
+import { connectNotices, type Notices } from '../core/notices';
+import { APIHandler } from '../localapi/api-handler';
+import { ProfileManager } from '../server/records/profile-manager';
+import { connectCertificateOperations } from './connect-certops';
+import { IPCClient } from './ipc-client';
+import { registerRequests } from './requests';
+import { TncManager } from './tnc-manager';
+
+/** The windows in which the user enrolls and accepts terms, on a desktop that only records. */
+
+vi.stubEnv('NODE_ENV', 'development');
+vi.stubEnv('HKW_PLATFORM', 'mac');
+const desktop = new RecordingDesktop();
+useDesktop(desktop);
+connectCertificateOperations();
+registerRequests();
+const removeUnique = vi.fn<Notices['removeUnique']>();
+connectNotices({ post() {}, createAction: vi.fn(), removeUnique });
+
+const profile = { id: 'p', name: 'Documents', policy: { requireAdobeTnc: true } } as CertProfileRecord;
+const service = CertMgmtService.getInstance();
+const terms = TncManager.getInstance();
+
+beforeEach(() => {
+  vi.restoreAllMocks();
+  vi.useRealTimers();
+  vi.spyOn(ProfileManager.getInstance(), 'getAll').mockResolvedValue([]);
+  vi.spyOn(ProfileManager.getInstance(), 'get').mockResolvedValue({ ...profile, cachedDate: new Date() });
+  for (const window of desktop.openWindows) window.close();
+  desktop.windows.length = 0;
+});
+
+const command = (name: string, parameter?: object) => new APIHandler().handle(`/api/v1/${name}`, parameter);
+const answer = (tncAccepted: unknown) =>
+  IPCClient.invk({ from: 'TncWindow', parameter: { type: 'Tnc', event: 'AcceptDecline', tncAccepted } });
+
+describe('The enrollment window', () => {
+  const open = () => service.enroll({ operation: 'open', profileId: 'p' });
+
+  it('opens once, on the page of the profile, and takes the size that its page wants', async () => {
+    await open();
+    await service.renew({ operation: 'open', profileId: 'q', hksCertId: 'c' });
+    const [window, ...others] = desktop.windows;
+    expect(others).toEqual([]);
+    expect(window).toMatchObject({ title: 'Halvern Keyward - Certificate enrollment', size: [480, 400] });
+    expect(window!.loads).toEqual([
+      { target: 'enroll', type: 'enroll', profileIds: 'p' },
+      { target: 'enroll', type: 'renew', profileIds: 'q', hksCertId: 'c' },
+    ]);
+    const resize = { type: 'Window', event: 'Resize', width: 500, height: 'x' };
+    await IPCClient.invk({ from: 'EnrollWindow', parameter: resize });
+    expect(window!.size).toEqual([500, 400]);
+  });
+
+  it('closed by the user cancels, but takes no success back', async () => {
+    await open();
+    expect(service.getActionStatus()).toBe('RUNNING');
+    await expect(service.enrollCheck()).rejects.toThrow('Action is already running');
+    desktop.windows[0]!.close();
+    expect(service.getActionStatus()).toBe('CANCELLED');
+
+    await open();
+    vi.spyOn(CertManager.getInstance(), 'enroll').mockResolvedValueOnce({
+      ...startResult('enroll', 't'),
+      success: true,
+    });
+    const reply = await service.enroll({ operation: 'enroll', profileId: 'p', tokenId: 't', nvp: new Map() });
+    expect(reply).toMatchObject({ success: true, result: { type: 'enroll' } });
+    expect(removeUnique).toHaveBeenCalledWith('EnrollCertAction-p');
+    desktop.openWindows[0]!.close();
+    expect(service.getActionStatus()).toBe('SUCCESS');
+    await service.enroll({ operation: 'close' });
+    expect(service.getActionStatus()).toBe('SUCCESS');
+  });
+
+  it.each([
+    ['enroll', { nvp: '[]' }, 'Invalid Request (parameter.operation is empty)'],
+    ['enroll', { nvp: '[]', operation: 'open' }, 'Invalid Request (parameter.profileId is empty)'],
+    [
+      'enroll',
+      { nvp: '[]', operation: 'enroll', profileId: 'p' },
+      'Invalid Request (parameter.tokenId is empty)',
+    ],
+    ['enroll', { nvp: '[]', operation: 'dance' }, 'Unknown Operation'],
+    ['renew', undefined, 'Unknown Operation'],
+    ['recover', { operation: 'openTnc', profileId: 'p' }, 'Unknown Operation'],
+    [
+      'resume',
+      { operation: 'resume', tokenId: 't' },
+      'Invalid parameters tid= t pid= undefined cid= undefined',
+    ],
+  ])('answers %s %j', async (name, parameter, error) => {
+    expect(await command(name, parameter)).toMatchObject({ success: false, error });
+    expect(service.getActionStatus()).toBe('FAIL');
+  });
+});
+
+describe('The terms window', () => {
+  it.each([
+    { given: true, accepted: true },
+    { given: 'true', accepted: false },
+    { given: undefined, accepted: false },
+  ])('tells the enrollment window and its opener of $given', async ({ given, accepted }) => {
+    await service.enroll({ operation: 'open', profileId: 'p' });
+    const closed = vi.fn();
+    await terms.openDialog('p', 'auto-enroll', closed);
+    const [enrollment, window] = desktop.windows;
+    expect(window!.loads).toEqual([{ target: 'termsAndConditions', type: 'auto-enroll' }]);
+    if (given === undefined) window!.close();
+    else await answer(given);
+    expect(closed.mock.calls).toEqual([[accepted]]);
+    await vi.waitFor(() => expect(enrollment!.sent).toHaveLength(1));
+    expect(JSON.parse(String(enrollment!.sent[0]!.args[0]))).toMatchObject({
+      from: 'TncManager',
+      parameter: { event: 'AcceptDecline', tncAccepted: accepted },
+    });
+  });
+
+  it('doesn’t open for a profile without terms', async () => {
+    const policy = { requireAdobeTnc: false };
+    vi.mocked(ProfileManager.getInstance().get).mockResolvedValue({
+      ...profile,
+      policy,
+      cachedDate: new Date(),
+    });
+    await expect(service.enroll({ operation: 'openTnc', profileId: 'p' })).rejects.toThrow(
+      'does not require',
+    );
+    expect([service.getActionStatus(), desktop.windows.length]).toEqual(['FAIL', 0]);
+  });
+
+  /** Passes the time without waiting. `act` is told at each second how many have passed. */
+  function turnClock(act: (sec: number) => unknown): void {
+    vi.useFakeTimers({ toFake: ['Date'] });
+    let sec = 0;
+    vi.spyOn(Misc, 'sleep').mockImplementation(async (ms) => {
+      vi.setSystemTime(Date.now() + ms);
+      sec += ms / 1000;
+      await act(sec);
+    });
+  }
+
+  it('left alone by the user for five minutes closes, and the run ends', async () => {
+    const open: number[] = [];
+    turnClock(() => open.push(desktop.openWindows.length));
+    expect((await obtainTnc(profile, 'enroll')).error).toBe(
+      'Terms and conditions dialog timed out after 300 seconds',
+    );
+    expect([open.length, new Set(open), desktop.openWindows]).toEqual([300, new Set([1]), []]);
+  });
+
+  it('that the user has open is left to the user', async () => {
+    await terms.openDialog('p');
+    turnClock(async (sec) => {
+      if (sec === 10) desktop.windows[0]!.close();
+      if (sec === 20) await answer(true);
+    });
+    expect((await obtainTnc(profile, 'enroll')).success).toBe(true);
+    expect(desktop.windows.map(({ loads }) => loads.length)).toEqual([1, 1]);
+  });
+});
