@@ -57,6 +57,8 @@ const exampleAnswers: Answers = {
   'Notice Get': { data: [] },
   'Notice SetRead': {},
   'OpenLink Open': {},
+  'TokenCommand GetTokenPinStatus': { data: { isChangePinRequired: false } },
+  'TokenCommand GetTokenRegStatus': { data: 'INSTALLED_LATEST' },
   'Window FinishLoad': {},
   'Window Resize': {},
   token: { tokens: exampleTokens },

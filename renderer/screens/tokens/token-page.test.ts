@@ -52,13 +52,20 @@ describe('the page of a token', () => {
       name: 'the locked software key store',
       token: software,
       lock: ['Locked'],
-      entries: ['Login token', 'View info', 'PIN management'],
+      entries: ['Login token', 'View info', 'PIN management', 'Token management'],
     },
     {
       name: 'the unlocked software key store',
       token: unlocked,
       lock: ['Unlocked'],
-      entries: ['Logout token', 'Import certificate', 'Generate CSR', 'View info', 'PIN management'],
+      entries: [
+        'Logout token',
+        'Import certificate',
+        'Generate CSR',
+        'View info',
+        'PIN management',
+        'Token management',
+      ],
     },
     {
       name: 'a new software key store',

@@ -7,8 +7,9 @@ import { type PageProps, TOKEN_GROUP } from '../../foundation/routes';
 import { useScreenTools } from '../../foundation/use-screen-tools';
 import { HKWSpinner } from '../../foundation/widgets';
 import type { DrawDialog, TokenDialogProps } from './dialog-props';
+import { HVLTokenUX } from './hvl-token-view';
 import { type CertificateData, loadCertificateData } from './load-certificates';
-import { BaseTokenUX } from './token-view';
+import { BaseTokenUX, type TokenUXProps } from './token-view';
 
 interface Shown extends CertificateData {
   token: TokenDto;
@@ -87,7 +88,7 @@ export default function Certificates({ id }: PageProps) {
   };
   return (
     <>
-      <BaseTokenUX
+      <TokenUX
         token={shown.token}
         allCerts={shown.certs}
         certTableRows={shown.rows}
@@ -105,4 +106,10 @@ export default function Certificates({ id }: PageProps) {
       </IPCContext>
     </>
   );
+}
+
+/** Each kind of token has its view. */
+function TokenUX(props: TokenUXProps) {
+  const View = props.token.isHVL() ? HVLTokenUX : BaseTokenUX;
+  return <View {...props} />;
 }

@@ -17,6 +17,7 @@ import {
 } from '../../../foundation/widgets';
 import { Button, Checkbox, PageLevelBanner, type PageLevelBannerProps } from '../../../kit';
 import type { TokenDialogProps } from '../dialog-props';
+import { HVLRegBanner } from '../hvl-reg-banner';
 import { type CertificateFile, openCertificateFile, readCertificateFile } from './certificate-file';
 import { InfoTip } from './info-tip';
 import { SlotField } from './slot-field';
@@ -191,6 +192,7 @@ export function ImportCertModal({ token, onClose }: TokenDialogProps) {
       title={t('import-cert.title')}
       body={
         <>
+          {token.isHVL() && <HVLRegBanner tokenId={token.id} />}
           <div className="kit-field">
             <p>
               {t('import-cert.label.supp-formats')}

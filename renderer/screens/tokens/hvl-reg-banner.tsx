@@ -1,0 +1,74 @@
+import { useContext, useEffect, useEffectEvent, useRef, useState } from 'react';
+import { TokenRegStatus } from '../../../common/enums';
+import { IPCContext } from '../../foundation/ipc-context';
+import { useScreenTools } from '../../foundation/use-screen-tools';
+import { PageLevelBanner, type PageLevelBannerProps } from '../../kit';
+import { BannerLink } from './banner-link';
+import { componentSystem, REGISTRATION_STEPS, requestRegistration, requestStatus } from './registration';
+
+export interface HVLRegBannerProps {
+  tokenId: string;
+  type?: PageLevelBannerProps['bannerType'];
+  onVisibilityChange?(isVisible: boolean): void;
+}
+
+/** Offers to register the software key store with the operating system while that isn't done or outdated. */
+export function HVLRegBanner({ tokenId, type = 'warning', onVisibilityChange }: HVLRegBannerProps) {
+  const { ipcInvoke } = useContext(IPCContext);
+  const { t, pushToast } = useScreenTools();
+  const [status, setStatus] = useState<TokenRegStatus>();
+  const [isInstalling, setInstalling] = useState(false);
+  const isRunning = useRef(false);
+  const isVisible = status !== undefined && status !== TokenRegStatus.INSTALLED_LATEST;
+
+  const readStatus = useEffectEvent(() => requestStatus(ipcInvoke, tokenId));
+  useEffect(() => {
+    if (!tokenId) return;
+    let isCurrent = true;
+    setStatus(undefined);
+    void readStatus().then((read) => {
+      if (isCurrent) setStatus(read ?? TokenRegStatus.NOT_INSTALLED);
+    });
+    return () => {
+      isCurrent = false;
+    };
+  }, [tokenId]);
+  const reportVisibility = useEffectEvent((visible: boolean) => onVisibilityChange?.(visible));
+  useEffect(() => reportVisibility(isVisible), [isVisible]);
+
+  const step = status && REGISTRATION_STEPS[status];
+  if (!isVisible || !step) return null;
+  const component = componentSystem() === 'mac' ? 'token' : 'prov';
+  const operation = step.option === 'register' ? 'register' : 'upgrade';
+
+  const install = async () => {
+    if (isRunning.current) return;
+    isRunning.current = true;
+    setInstalling(true);
+    const success = await requestRegistration(ipcInvoke, tokenId, step.option).catch(() => false);
+    const outcome = `${operation === 'register' ? 'reg' : 'upg'}-${success ? 'success' : 'failed'}`;
+    pushToast({
+      type: success ? 'Success' : 'Error',
+      message: t(`HVLRegBanner.${component}-${outcome}`),
+    });
+    if (success) setStatus(TokenRegStatus.INSTALLED_LATEST);
+    isRunning.current = false;
+    setInstalling(false);
+  };
+
+  return (
+    <PageLevelBanner
+      bannerType={type}
+      description={
+        <>
+          {t(`HVLRegBanner.${component}-${operation}-description`)}
+          <BannerLink
+            label={t(`HVLRegBanner.${operation}`)}
+            isBusy={isInstalling}
+            onClick={() => void install()}
+          />
+        </>
+      }
+    />
+  );
+}

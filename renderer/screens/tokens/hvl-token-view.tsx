@@ -1,0 +1,85 @@
+import { useContext, useEffect, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { IPCMessage } from '../../../common/ipc-message';
+import type { TokenPinStatus } from '../../../common/token-results';
+import { IPCContext } from '../../foundation/ipc-context';
+import { Misc } from '../../foundation/misc';
+import type { TokenDto } from '../../foundation/records/token-dto';
+import { PageLevelBanner } from '../../kit';
+import { BannerLink } from './banner-link';
+import { ChangePinModal } from './dialogs/change-pin';
+import { RegProvTokenModal } from './dialogs/register';
+import type { MenuEntry } from './quick-actions';
+import { REGISTRATION_STEPS, registrationTitle, useRegistrationStatus } from './registration';
+import { BaseTokenUX, type TokenUXProps } from './token-view';
+
+/** The software key store: a token whose registration with the operating system and whose PINs are looked after. */
+export function HVLTokenUX(props: TokenUXProps) {
+  const { token, showDialog } = props;
+  const { t } = useTranslation();
+  const [status, readStatus] = useRegistrationStatus(token.id);
+
+  const step = status && REGISTRATION_STEPS[status];
+  const canRegister = token.isInitialized() && (Misc.isWin() || Misc.isMac());
+  const management: MenuEntry = {
+    title: t('token.management.tokens'),
+    items: [
+      canRegister && step
+        ? {
+            label: t(registrationTitle(step)),
+            onClick: () => showDialog((frame) => <RegProvTokenModal {...frame} step={step} />),
+          }
+        : undefined,
+    ],
+  };
+
+  return (
+    <>
+      <BaseTokenUX {...props} additionalDropdownItems={[management]} onDropdownClick={readStatus} />
+      <PinUpdateBanner
+        token={token}
+        onClick={() => showDialog((frame) => <ChangePinModal {...frame} changeSoAndUserPin />)}
+      />
+    </>
+  );
+}
+
+/** Asks for new PINs after the key store was upgraded: without them it is locked. */
+function PinUpdateBanner({ token, onClick }: { token: TokenDto; onClick(): void }) {
+  const { t } = useTranslation();
+  const status = usePinStatus(token);
+  if (!status?.isChangePinRequired) return null;
+  return (
+    <PageLevelBanner
+      bannerType={status.isTokenPinBlock ? 'error' : 'warning'}
+      title={t('pinUpdateStatus.title')}
+      description={
+        <>
+          {status.isTokenPinBlock
+            ? t('pinUpdateStatus.block-msg')
+            : t('pinUpdateStatus.change-msg', { noOfDays: status.remainingDays })}
+          <BannerLink label={t('pinUpdateStatus.change-link')} onClick={onClick} />
+        </>
+      }
+    />
+  );
+}
+
+function usePinStatus(token: TokenDto): TokenPinStatus | undefined {
+  const { ipcInvoke } = useContext(IPCContext);
+  const [status, setStatus] = useState<TokenPinStatus>();
+  useEffect(() => {
+    if (!token.isInitialized()) return;
+    const message = IPCMessage.create('Dashboard', {
+      type: 'TokenCommand',
+      event: 'GetTokenPinStatus',
+      tokenLabel: token.id,
+      tokenId: token.id,
+    });
+    ipcInvoke(message).then(
+      ({ success, data }) => success && setStatus(data),
+      (error) => console.error('PIN status unknown:', error),
+    );
+  }, [ipcInvoke, token]);
+  return status;
+}

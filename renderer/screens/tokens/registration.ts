@@ -1,0 +1,80 @@
+import { useContext, useEffect, useEffectEvent, useState } from 'react';
+import { TokenRegStatus } from '../../../common/enums';
+import { IPCMessage } from '../../../common/ipc-message';
+import type { RegistrationOption } from '../../../common/token-results';
+import { IPCContext, type IPCInvoke } from '../../foundation/ipc-context';
+import { Misc } from '../../foundation/misc';
+
+/**
+ * Other applications reach a key store through a component of the operating system: a provider on Windows, a token
+ * application on macOS.
+ */
+
+/** What can be done next about the component, and what the keys of its texts call that. */
+export interface RegistrationStep {
+  option: RegistrationOption;
+  text: 'reg' | 'unreg' | 'upg' | 'upg-req-clean';
+}
+
+export const REGISTRATION_STEPS: Record<TokenRegStatus, RegistrationStep | undefined> = {
+  [TokenRegStatus.NOT_INSTALLED]: { option: 'register', text: 'reg' },
+  [TokenRegStatus.INSTALLED_LATEST]: { option: 'unregister', text: 'unreg' },
+  [TokenRegStatus.INSTALLED_OUTDATED]: { option: 'upgrade', text: 'upg' },
+  [TokenRegStatus.OUTDATED_REQ_CLEAN]: { option: 'remove_install', text: 'upg-req-clean' },
+  [TokenRegStatus.UNKNOWN]: undefined,
+};
+
+/** The text that names the step, for a menu and as the title of its dialog. */
+export function registrationTitle({ text }: RegistrationStep): string {
+  return `register.${componentSystem()}.${text === 'upg-req-clean' ? 'upg' : text}`;
+}
+
+/** Everywhere but on macOS the main process asks for a provider. */
+export const componentSystem = () => (Misc.isMac() ? 'mac' : 'win');
+
+export async function requestStatus(
+  ipcInvoke: IPCInvoke,
+  tokenId: string,
+): Promise<TokenRegStatus | undefined> {
+  try {
+    const message = IPCMessage.create('Dashboard', {
+      type: 'TokenCommand',
+      event: 'GetTokenRegStatus',
+      tokenLabel: tokenId,
+      tokenId,
+    });
+    const { success, data } = await ipcInvoke(message);
+    return success ? data : undefined;
+  } catch (error) {
+    console.error('Registration status unknown:', error);
+    return undefined;
+  }
+}
+
+/** Whether it succeeded. Rejects when the main process can't be reached. */
+export async function requestRegistration(
+  ipcInvoke: IPCInvoke,
+  tokenId: string,
+  regType: RegistrationOption,
+): Promise<boolean> {
+  const message = IPCMessage.create('Dashboard', {
+    type: 'TokenCommand',
+    event: 'RegisterToken',
+    tokenLabel: tokenId,
+    tokenId,
+    regType,
+  });
+  return (await ipcInvoke(message)).success;
+}
+
+/** The status, undefined while it isn't known, and a function that reads it anew. */
+export function useRegistrationStatus(tokenId: string): [TokenRegStatus | undefined, () => void] {
+  const { ipcInvoke } = useContext(IPCContext);
+  const [status, setStatus] = useState<TokenRegStatus>();
+  const readStatus = async () => setStatus(await requestStatus(ipcInvoke, tokenId));
+  const readFirst = useEffectEvent(readStatus);
+  useEffect(() => {
+    if (tokenId) void readFirst();
+  }, [tokenId]);
+  return [status, () => void readStatus()];
+}
