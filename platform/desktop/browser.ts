@@ -106,12 +106,13 @@ export class Chromium {
     if (browser) {
       this.browser = undefined;
       this.ending = this.end(browser);
-      // The library's own way kills a browser that ends by itself meanwhile, and that one still writes.
-      const session = await browser
+      // The library's own way kills a browser that ends by itself meanwhile, and that one still writes. Nobody waits
+      // for the answer, which may never come.
+      browser
         .target()
         .createCDPSession()
+        .then((session) => session.send('Browser.close'))
         .catch(() => undefined);
-      await session?.send('Browser.close').catch(() => undefined);
     }
     await this.ending;
   }
