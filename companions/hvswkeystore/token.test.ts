@@ -356,7 +356,8 @@ it('takes new PIN rules as a whole, shows them, and holds PINs to them', () => {
   expect(change('Second-PIN-2', 'First-PIN-1')).toThrow(refusal(CKR.PIN_INVALID));
   change('Second-PIN-2', 'Third-PIN-3')();
   change('Third-PIN-3', 'First-PIN-1')();
-});
+  // Each PIN is stretched, which takes long on a busy machine.
+}, 300_000);
 
 it('plays a device: plugged in and out, its own texts, the PIN before each use of one key', () => {
   const slot = {

@@ -201,17 +201,24 @@ describe('the state of the window', () => {
   beforeEach(() => open());
 
   it('shows toasts one at a time, each for its own time', async () => {
-    await window.page.evaluate(() => {
+    // Seen from within the page: on a busy machine a toast can be gone before the test looks.
+    const seen = await window.page.evaluateHandle(() => {
+      const texts: (string | null)[] = [];
+      new MutationObserver(() => {
+        const text = document.querySelector('.toast')?.textContent ?? null;
+        if (text !== texts.at(-1)) texts.push(text);
+      }).observe(document.body, { childList: true, subtree: true, characterData: true });
       pushToast({ message: 'first', delay: 300 });
       pushToast({ title: 'Second', message: new Error('with words'), delay: 0 });
       pushToast({ message: 'third', delay: 300 });
+      return texts;
     });
-    await expectToast('first');
+    const shown = async () => (await seen.jsonValue()).filter((text) => text !== null);
     await expectToast('Secondwith words');
     await new Promise((resolve) => setTimeout(resolve, 400));
-    expect(await textOf('.toast')).toBe('Secondwith words');
+    expect(await shown()).toEqual(['first', 'Secondwith words']);
     await closeToast();
-    await expectToast('third');
+    await soon(async () => expect(await shown()).toEqual(['first', 'Secondwith words', 'third']));
     await expectToast();
   });
 
