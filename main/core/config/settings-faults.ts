@@ -26,7 +26,10 @@ export function findOverlayFault({ setting }: Record<string, unknown>): string |
   if (part) return `${at}.${part}" holds no object`;
   if (proxy.type !== 'custom') return undefined;
   const custom = isRecord(proxy.customProxy) ? proxy.customProxy : {};
-  const needed = custom.type === 'pac' ? ['pacFileURL'] : ['type', 'server', 'port'];
-  const missing = needed.find((name) => !['string', 'number'].includes(typeof custom[name]));
-  return missing && `${at}.customProxy.${missing}" is missing`;
+  const needed = custom.type === 'pac' ? ['pacFileURL'] : ['server', 'port'];
+  // Administrators also write a port as a number.
+  const missing = needed.find(
+    (name) => typeof custom[name] !== 'string' && !(name === 'port' && typeof custom.port === 'number'),
+  );
+  return missing && `${at}.customProxy.${missing}" holds no text`;
 }

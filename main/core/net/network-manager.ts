@@ -159,7 +159,7 @@ export class NetworkManager extends Manager {
 
   private toUserError(text: string, url: string, cause: Error): Error {
     log.error(`fetch():error event with error = ${text}`);
-    if (cause.cause) log.info(`fetch():cause = ${Misc.getErrMsg(cause.cause)}`);
+    if (cause.cause) log.error(`fetch():cause = ${Misc.getErrMsg(cause.cause)}`);
     log.info(`fetch():isonline = ${this.isOnline()}`);
     defaultSession.resolveProxy(url).then(
       (proxy) => log.info(`fetch():Proxy Used while fetch ${proxy}`),
