@@ -6,6 +6,7 @@ import { HksCertManager } from '../server/records/hks-cert-manager';
 import { ProfileManager } from '../server/records/profile-manager';
 import { TokenFactory } from '../token/token-factory';
 import { connectTokenHooks } from '../token/token-hooks';
+import { TokenManager } from '../token/token-manager';
 import { AppContext } from './app-context';
 import { IPCClient } from './ipc-client';
 import { PINDialog } from './pin-dialog';
@@ -15,6 +16,7 @@ export function connectTokens(): void {
   connectTokenFactory(TokenFactory.create);
   connectTokenHooks({
     pinPad: PINDialog,
+    reloadKeyStoreOf: (token) => TokenManager.getInstance().reloadKeyStoreOf(token),
     reloadCertificates: (tokenHash) => CertManager.getInstance().loadByTokenHash(tokenHash),
     dropCertificates: (tokenHash) => CertManager.getInstance().deleteByTokenHash(tokenHash),
     updateCertificateService: () => CertMgmtService.getInstance().update(),

@@ -13,6 +13,7 @@ import { ShellExec } from '../core/shell-exec';
 import { removeUnfinished } from '../core/whole-file';
 import { ServiceManager } from '../localapi/service-manager';
 import { startTranslator, t } from '../locales';
+import { undoReplacement } from '../token/kinds/token-files';
 import { TokenManager } from '../token/token-manager';
 import { AppContext } from './app-context';
 import { connectCertificateOperations } from './connect-certops';
@@ -98,6 +99,11 @@ async function requireSingleInstance(): Promise<void> {
 }
 
 function clearFolders(): void {
+  try {
+    undoReplacement();
+  } catch (error) {
+    log.error(`init: The token that a restore has removed isn't back yet: ${Misc.getErrMsg(error)}`);
+  }
   for (const folder of [HKW_HOME, CACHE_DIR, LOG_DIR]) {
     try {
       removeUnfinished(folder);

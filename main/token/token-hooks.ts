@@ -1,10 +1,16 @@
 import type { TokenMessage } from '../../common/token-message';
+import type { BaseToken } from './base-token';
 import type { PinPad } from './pin-pad';
 
 /** What the tokens and their manager need of those who stand on them. */
 export interface TokenHooks {
   /** Asks the user for PINs. */
   pinPad: PinPad;
+  /**
+   * The token manager loads the token's key store afresh, because its files have changed. This object is of no use
+   * any more. Gives the tokens that the key store has now.
+   */
+  reloadKeyStoreOf(token: BaseToken): Promise<BaseToken[]>;
   /** The certificate registry reads the token's certificates anew. */
   reloadCertificates(tokenHash: string): Promise<void>;
   /** The certificate registry forgets the token's certificates. */

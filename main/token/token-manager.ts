@@ -110,6 +110,15 @@ export class TokenManager extends TokenRegistry {
     this.deviceToken = undefined;
   }
 
+  /** The files of this token were replaced. Gives the tokens that its key store has now. */
+  async reloadKeyStoreOf({ id, keyStoreId }: BaseToken): Promise<BaseToken[]> {
+    this.deleteToken(id);
+    const keyStore = this.getKeyStore(keyStoreId);
+    if (!keyStore) return [];
+    await this.reload(keyStore);
+    return loading.tokensOf(this, keyStoreId);
+  }
+
   async postActions(): Promise<void> {
     for (const token of this.tokens.values()) await token.postActions();
   }

@@ -1,7 +1,6 @@
 import { mkdtempSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { build } from 'vite';
 import type { AuthSetting } from '../../common/device-setting';
 import { createCryptoki } from '../../companions/hvswkeystore';
 import { softwareKeyStore } from '../../companions/hvswkeystore/settings';
@@ -9,13 +8,12 @@ import type { DeviceToken } from '../../main/token/kinds/device-token';
 import { TokenManager } from '../../main/token/token-manager';
 import type { Cryptoki } from '../../platform/cryptoki/types';
 import { type RunningWorld, startWorld } from '../world';
+import { buildCompanions } from './companions';
 import { openDeviceToken } from './device-token';
-import { libraryFolder } from './library-folder';
 
 /** What a computer needs to register: the web service, and the TLS client that finds it in `library-folder`. */
 export async function startService(): Promise<RunningWorld> {
-  const configFile = join(import.meta.dirname, '../../companions/vite.config.ts');
-  await build({ configFile, logLevel: 'warn', build: { outDir: libraryFolder() } });
+  await buildCompanions();
   const world = await startWorld({ folder: mkdtempSync(join(homedir(), 'world-')) });
   process.env.HVTLSCLIENT_PORT = String(world.tlsPort);
   process.env.NODE_EXTRA_CA_CERTS = world.caFile;

@@ -30,6 +30,7 @@ connectTokenHooks({
     setInfoMsg() {},
     clearInfoMsg() {},
   },
+  reloadKeyStoreOf: async () => [],
   reloadCertificates: async () => {},
   dropCertificates() {},
   updateCertificateService: async () => {},

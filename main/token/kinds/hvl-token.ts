@@ -1,11 +1,19 @@
 import type { Result } from '../../../common/result';
-import type { ImportResult, TokenPinStatus } from '../../../common/token-results';
+import type {
+  BackupResult,
+  ImportResult,
+  RestoreResult,
+  TokenPinStatus,
+} from '../../../common/token-results';
 import { desktop } from '../../../platform/desktop';
 import { t } from '../../locales';
+import type { BaseToken } from '../base-token';
+import { backupToken } from './backup-token';
 import type { PINQuality } from './pin-quality';
 import * as rules from './pin-rules';
 import { readPinStatus, TOKEN_BLOCK_GRACE_PERIOD_DAYS } from './pin-status';
 import { postActions } from './post-actions';
+import { deleteToken, restoreToken } from './restore-token';
 import { TokenKind } from './token-kind';
 
 /** The software key store. */
@@ -42,6 +50,26 @@ export class HVLToken extends TokenKind {
     const result = await super.deleteCert(certId);
     if (result.success) await this.postActions();
     return result;
+  }
+
+  /** `pswd` will open the backup file. */
+  override async backupToken(sopin: string, pin: string, pswd: string): Promise<BackupResult> {
+    return backupToken(this, { sopin, pin, pswd });
+  }
+
+  /** Afterwards another object stands for the token, under the id of the result. */
+  override async restoreToken(
+    base64: string,
+    sopin: string,
+    pin: string,
+    pswd: string,
+    archive = false,
+  ): Promise<RestoreResult> {
+    return restoreToken(this, { base64, sopin, pin, pswd, archive });
+  }
+
+  async deleteToken(cwd: string, appname: string, token: BaseToken): Promise<Result> {
+    return deleteToken(cwd, appname, token);
   }
 
   override async getTokenPinStatus(): Promise<TokenPinStatus> {

@@ -71,7 +71,7 @@ describe('the page of a token', () => {
       name: 'a new software key store',
       token: { ...software, status: 'UNINITIALIZED' } as const,
       lock: [],
-      entries: ['Initialize token'],
+      entries: ['Initialize token', 'Restore token'],
     },
     {
       name: "the system's key store",

@@ -10,6 +10,7 @@ import { HKWModal } from '../../foundation/widgets';
 import { Icon, type RowAction, Tooltip } from '../../kit';
 import { type CertRow, CertTable, getDefaultTokenCertTableColumns } from './cert-table';
 import type { DrawDialog, ShowDialog } from './dialog-props';
+import { BackUpTokenModal } from './dialogs/backup-token';
 import { CertDetailsModal } from './dialogs/cert-details';
 import { CertStatusModal } from './dialogs/cert-status';
 import { ChangePinModal } from './dialogs/change-pin';
@@ -19,6 +20,7 @@ import { GenCsrModal } from './dialogs/generate-csr';
 import { ImportCertModal } from './dialogs/import-cert';
 import { InitTokenModal } from './dialogs/init-token';
 import { ResetPinModal } from './dialogs/reset-pin';
+import { RestoreTokenModal } from './dialogs/restore-token';
 import { SignModal } from './dialogs/sign';
 import { MechanismModal, ModuleInfoModal, SlotInfoModal, TokenInfoModal } from './dialogs/token-info';
 import { clickLoginToken, clickLogoutToken } from './login';
@@ -100,6 +102,8 @@ function useTokenActions({ token, showDialog }: TokenUXProps): MenuEntry[] {
     entry(condition, key, () => showDialog(draw));
   const hasPolicies = token.policyEnabled() && isInitialized && !token.isOSKS() && !token.isANV();
 
+  const canBackUp = token.isHVL() && isInitialized && token.keyStorePolicy.allowBackup;
+
   return [
     entry(!isOpen, 'token.login.title', () => clickLoginToken(token, tools)),
     entry(token.loginEnabled() && isOpen, 'token.logout.title', () => clickLogoutToken(token, tools)),
@@ -116,6 +120,7 @@ function useTokenActions({ token, showDialog }: TokenUXProps): MenuEntry[] {
       ],
     },
     dialog(!isInitialized, 'init-token.title', (frame) => <InitTokenModal {...frame} />),
+    dialog(!isInitialized, 'restore-token.title', (frame) => <RestoreTokenModal {...frame} />),
     {
       title: t('token.policies.view'),
       items: [
@@ -139,6 +144,13 @@ function useTokenActions({ token, showDialog }: TokenUXProps): MenuEntry[] {
           <ChangePinModal {...frame} />
         )),
         dialog(token.allowResetPIN(), 'button.reset-pin', (frame) => <ResetPinModal {...frame} />),
+      ],
+    },
+    {
+      title: t('token.management.tokens'),
+      items: [
+        dialog(canBackUp, 'bkup-token.title', (frame) => <BackUpTokenModal {...frame} />),
+        dialog(canBackUp, 'restore-token.title', (frame) => <RestoreTokenModal {...frame} />),
       ],
     },
   ];

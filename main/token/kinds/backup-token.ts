@@ -1,0 +1,48 @@
+import { existsSync } from 'node:fs';
+import { mkdir, readFile, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { BackupResult } from '../../../common/token-results';
+import { TEMP_DIR } from '../../core/context-utils';
+import { Logger } from '../../core/logger';
+import { Misc } from '../../core/misc';
+import { t } from '../../locales';
+import type { BaseToken } from '../base-token';
+import {
+  type BackupSecrets,
+  backupName,
+  findInputError,
+  runUtility,
+  secretOptions,
+} from './key-store-utility';
+
+const log = Logger.getLogger('HVLToken');
+
+/** Gives the whole token as a file that only its password opens. */
+export async function backupToken(token: BaseToken, secrets: BackupSecrets): Promise<BackupResult> {
+  const failed = (error: string) => ({ success: false, error, filename: '', base64: '' });
+  const filename = `${backupName()}.bkup`;
+  const file = join(TEMP_DIR, filename);
+  const inputError = findInputError(token, secrets);
+  if (inputError) return failed(inputError);
+  try {
+    await mkdir(TEMP_DIR, { recursive: true });
+    await rm(file, { force: true });
+    return await token.withLock(async () => {
+      const serial = `--serial=${token.tokenInfo.serialNumber}`;
+      const { success } = await runUtility([
+        '--backup',
+        serial,
+        ...secretOptions(secrets),
+        `--bkfile=${file}`,
+      ]);
+      if (!success) return failed('');
+      if (!existsSync(file)) return failed(t('error.token-backup-failed'));
+      return { success, error: '', filename, base64: await readFile(file, 'base64') };
+    });
+  } catch (error) {
+    log.error(`backupToken():Caught Exception = ${error}`);
+    return failed(Misc.getErrMsg(error));
+  } finally {
+    await rm(file, { force: true });
+  }
+}

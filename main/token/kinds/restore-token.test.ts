@@ -1,0 +1,178 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { join, relative } from 'node:path';
+import { Uint8ArrayReader, ZipReader } from '@zip.js/zip.js';
+import { afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import { KeyTypeStr } from '../../../common/enums';
+import { TokenFolder } from '../../../companions/hvswkeystore/token-folder';
+import { buildCompanions } from '../../../testbed/harness/companions';
+import { configure, keyStore } from '../../../testbed/harness/key-stores';
+import { PIN, SO_PIN, typePins } from '../../../testbed/harness/tokens';
+import { BKUP_DIR, TEMP_DIR, TOKEN_DIR } from '../../core/context-utils';
+import { type CmdResponse, shellExec } from '../../core/shell-exec';
+import { watchLog } from '../log.fixture';
+import { makeCertified } from '../ops/certificates.fixture';
+import { tokenHooks } from '../token-hooks';
+import { TokenManager } from '../token-manager';
+import { HVLToken } from './hvl-token';
+import { OUTPUT, placeToken, saveTokens, undoReplacement } from './token-files';
+
+vi.mock(import('../../../platform/cryptoki/load'), async (original) =>
+  (await import('../../../testbed/harness/load-from-sources')).loadFromSources(original),
+);
+vi.mock(import('../../core/library-paths'), () => import('../../../testbed/harness/library-folder'));
+vi.stubEnv('NODE_ENV', 'development');
+vi.stubEnv('HKW_PLATFORM', 'mac');
+
+const PASSWORD = 'for the backup';
+const NAME = 'HVL-20250301';
+const lines = watchLog();
+
+let manager: TokenManager;
+
+beforeAll(buildCompanions);
+beforeEach(async () => {
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date(2025, 2, 1, 0, 30) });
+  configure(keyStore('HVSWKS', '', { type: 'SWToken', removable: false }));
+  await startProgram();
+  await manager.initToken('HVSWKS-1', SO_PIN, PIN, HVLToken.LABEL);
+});
+afterEach(() => {
+  vi.restoreAllMocks();
+  vi.useRealTimers();
+  rmSync(TOKEN_DIR, { recursive: true });
+  rmSync(BKUP_DIR, { recursive: true, force: true });
+  expect(existsSync(TEMP_DIR) ? readdirSync(TEMP_DIR) : []).toEqual([]);
+  expect(lines.join('\n')).not.toMatch(new RegExp([PIN, SO_PIN, PASSWORD].join('|')));
+});
+
+async function startProgram(): Promise<void> {
+  await manager?.stop();
+  manager = new TokenManager();
+  tokenHooks.reloadKeyStoreOf = (token) => manager.reloadKeyStoreOf(token);
+  await manager.start();
+}
+
+const token = () => manager.getHVLToken()!;
+const backUp = () => manager.backupToken(token().id, SO_PIN, PIN, PASSWORD);
+const restore = (base64: string, { pswd = PASSWORD, pin = PIN, archive = false } = {}) =>
+  manager.restoreToken(token().id, base64, SO_PIN, pin, pswd, archive);
+
+/** With the old PIN. Gives the CKA_IDs of the keys that sign. */
+async function signWithAll(): Promise<string[]> {
+  typePins(PIN);
+  const signers: string[] = [];
+  for (const { id, ckaId } of (await token().loadCertificates()).values()) {
+    const { success } = await token().sign(id, 'ecdsaWithSHA256', 'ECDSA', 'AAAA');
+    if (success) signers.push(ckaId);
+  }
+  return signers;
+}
+
+const folderOf = (label: string) =>
+  TokenFolder.list(TOKEN_DIR).find(({ header }) => header.label === label)!.path;
+
+/** The utility answers these calls as told, all others as ever. */
+function spoil(option: string, answer: (run: () => Promise<CmdResponse>) => Promise<CmdResponse>): void {
+  const runCmd = shellExec.runCmd.bind(shellExec);
+  vi.spyOn(shellExec, 'runCmd').mockImplementation(async (cmd, options) => {
+    const run = () => runCmd(cmd, options);
+    return cmd.includes(option) ? answer(run) : run();
+  });
+}
+
+it('brings a token with its keys and PINs to another computer', async () => {
+  for (const keyId of ['0a', '0b']) await makeCertified(token(), KeyTypeStr.ECDSA, '256', keyId);
+  const { serialNumber } = token().tokenInfo;
+  const backup = await backUp();
+  expect(backup).toEqual({ success: true, error: '', filename: `${NAME}.bkup`, base64: expect.any(String) });
+
+  rmSync(TOKEN_DIR, { recursive: true });
+  await startProgram();
+  const offered = token();
+  expect(offered.status).toBe('UNINITIALIZED');
+  const restored = await restore(backup.base64);
+  expect(restored).toEqual({ success: true, error: '', tokenId: token().id });
+  expect(token()).not.toBe(offered);
+  expect(token().tokenInfo.serialNumber).toBe(serialNumber);
+  expect(await signWithAll()).toEqual(['0a', '0b']);
+  expect(existsSync(BKUP_DIR)).toBe(false);
+});
+
+it('keeps the replaced keys in an archive when asked, and takes the token back to the backup', async () => {
+  await makeCertified(token(), KeyTypeStr.ECDSA, '256', '0a');
+  const { base64 } = await backUp();
+  await makeCertified(token(), KeyTypeStr.ECDSA, '256', '0b');
+  const files = readdirSync(TOKEN_DIR, { recursive: true, withFileTypes: true }).filter((each) =>
+    each.isFile(),
+  );
+  const status = join(TOKEN_DIR, 'HVL-Halvern-Vaultline.txt');
+  writeFileSync(status, 'Date: 2025-02-28');
+  expect(await restore(base64, { archive: true })).toMatchObject({ success: true });
+  expect(existsSync(status)).toBe(false);
+  expect(await signWithAll()).toEqual(['0a']);
+  const archive = new ZipReader(new Uint8ArrayReader(readFileSync(join(BKUP_DIR, `${NAME}.zip`))));
+  const names = (await archive.getEntries()).map(({ filename }) => filename);
+  const paths = files.map(({ parentPath, name }) => relative(TOKEN_DIR, join(parentPath, name)));
+  expect(names.sort()).toEqual([...paths, 'HVL-Halvern-Vaultline.txt'].sort());
+});
+
+describe('The old token works on after a restore', () => {
+  it.each<{ name: string; error: string; prepare?(): void; options?: object; base64?: string }>([
+    { name: 'with the wrong password', options: { pswd: 'wrong-password' }, error: 'wrong password' },
+    {
+      name: 'with a PIN that the backup does not have',
+      options: { pin: 'wrong-pin' },
+      error: 'CKR_PIN_INCORRECT',
+    },
+    {
+      name: 'of a file that is no backup',
+      base64: 'AAAA',
+      error: 'Failed to restore command: status = false',
+    },
+    {
+      name: 'whose archive finds no place',
+      options: { archive: true },
+      prepare: () => writeFileSync(BKUP_DIR, ''),
+      error: 'EEXIST',
+    },
+    {
+      name: 'that fails once the old files are gone',
+      prepare: () => spoil('--delete-token', async (run) => ({ ...(await run()), success: false })),
+      error: 'Failed to delete the token.',
+    },
+  ])('$name', async ({ error, prepare, options, base64 }) => {
+    await makeCertified(token(), KeyTypeStr.ECDSA, '256', '0a');
+    const backup = await backUp();
+    await makeCertified(token(), KeyTypeStr.ECDSA, '256', '0b');
+    prepare?.();
+    const result = await restore(base64 ?? backup.base64, options);
+    expect(result).toEqual({ success: false, error: expect.stringContaining(error), tokenId: '' });
+    expect(await signWithAll()).toEqual(['0a', '0b']);
+  });
+
+  it.each([
+    { name: 'before the old files go', remove: () => {} },
+    { name: 'while they go', remove: (folder: string) => rmSync(join(folder, 'token.json')) },
+    { name: 'before the new ones come', remove: (folder: string) => rmSync(folder, { recursive: true }) },
+  ])('during which the program was killed, $name', async ({ remove }) => {
+    await makeCertified(token(), KeyTypeStr.ECDSA, '256', '0a');
+    await manager.stop();
+    saveTokens();
+    mkdirSync(join(OUTPUT, 'new'));
+    remove(folderOf(HVLToken.LABEL));
+    undoReplacement();
+    await startProgram();
+    expect(await signWithAll()).toEqual(['0a']);
+  });
+});
+
+it('keeps the new token when the program is killed as soon as it is there', () => {
+  const old = folderOf(HVLToken.LABEL);
+  saveTokens();
+  mkdirSync(join(OUTPUT, 'new'));
+  rmSync(old, { recursive: true });
+  placeToken('new');
+  undoReplacement();
+  expect(readdirSync(TOKEN_DIR)).toContain('new');
+  expect(existsSync(old)).toBe(false);
+});
