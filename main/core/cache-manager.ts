@@ -12,6 +12,7 @@ export abstract class CacheManager<T extends { id: string }> extends Manager {
   protected readonly cacheLock = new AsyncLock({ maxPending: Number.POSITIVE_INFINITY });
   protected readonly cache: BaseCache<T>;
   protected lastRefresh: Date | undefined;
+  private latestRefresh = Promise.resolve();
 
   constructor() {
     super();
@@ -43,9 +44,10 @@ export abstract class CacheManager<T extends { id: string }> extends Manager {
     const isDue = () => refreshIfNoRecord && this.isRefreshDue();
     // Only who wants something new waits for the web service: until it has answered, the former records hold.
     if (forceRefresh || isDue()) {
-      await this.locked(async () => {
+      this.latestRefresh = this.locked(async () => {
         if (forceRefresh || isDue()) await this.refreshAll();
       });
+      await this.latestRefresh;
     }
     const items = this.cache.getAll();
     if (items.length > 0)
@@ -60,9 +62,9 @@ export abstract class CacheManager<T extends { id: string }> extends Manager {
     });
   }
 
-  /** Until the refreshes that have been asked for so far are over, however they end. */
+  /** For who has seen that a refresh began. Fails as it does. */
   waitForRefresh(): Promise<void> {
-    return this.locked(async () => {});
+    return this.latestRefresh;
   }
 
   getLastRefresh(): Date | undefined {

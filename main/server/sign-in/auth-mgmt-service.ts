@@ -84,16 +84,13 @@ export class AuthMgmtService extends Service {
   /** Takes the browser's answer, and tells the dashboard of a success. */
   callback(url: URL): Promise<SignInResult> {
     return this.lock.acquire(this.name, async () => {
-      const manager = AuthManager.getInstance();
-      const { success, error } = await manager.callback(url).catch(toFailure);
+      const { success, error } = await this.finish(url).catch(toFailure);
       if (!success) {
         // A stranger's answer leaves the sign-in waiting, and so those who wait for it.
-        if (!manager.isPending) this.actionStatus = ActionStatus.FAIL;
+        if (!AuthManager.getInstance().isPending) this.actionStatus = ActionStatus.FAIL;
         return { success, error };
       }
       const { useCase } = this;
-      // The dashboard greets the user by name.
-      await UserInfoManager.getInstance().waitForRefresh();
       await tellDashboard({ success, error, useCase });
       if (useCase === 'NEW') {
         signInHooks.checkCertificates().catch((reason) => log.error(`callback():${Misc.getErrMsg(reason)}`));
@@ -117,6 +114,20 @@ export class AuthMgmtService extends Service {
   protected async _start(): Promise<void> {}
   protected async _update(): Promise<void> {}
   protected async _stop(): Promise<void> {}
+
+  /** Also waits for the user's record: the dashboard greets him by name. */
+  private async finish(url: URL): Promise<Result> {
+    const result = await AuthManager.getInstance().callback(url);
+    if (!result.success) return result;
+    try {
+      await UserInfoManager.getInstance().waitForRefresh();
+    } catch (error) {
+      // Who is registered now is signed in all the same.
+      if (this.useCase === 'SYNCUSER') throw error;
+      log.warn(`finish():The users were not read: ${Misc.getErrMsg(error)}`);
+    }
+    return result;
+  }
 
   /** Any page can open such a link, and whoever signs in at its host gives the host his trust. */
   private async followLink(url: URL): Promise<SignInStart> {

@@ -128,6 +128,8 @@ function withoutIdToken(answer: string): string {
 /** The client wraps what it was told into general words. */
 function explain(error: Error & { code?: string; error?: string; error_description?: string }): never {
   if (error.code === 'OAUTH_JWT_TIMESTAMP_CHECK_FAILED') throw new Error(t('error.auth.wrong-clock'));
-  if (error.error) throw new Error([error.error_description, error.error].filter(Boolean).join(' - '));
+  if (error.error_description) throw new Error(error.error_description);
+  if (error.error === 'access_denied') throw new Error(t('error.login-operation-canceled'));
+  if (error.error) throw new Error(error.error);
   throw new Error(Misc.getErrMsg(error.cause instanceof Error ? error.cause : error));
 }

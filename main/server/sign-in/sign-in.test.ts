@@ -175,7 +175,7 @@ describe('Signing in', () => {
   });
 
   it.each<{ name: string; userName?: string; prepare?: () => unknown; error: string | RegExp }>([
-    { name: 'the user cancels', userName: '', error: 'access_denied' },
+    { name: 'the user cancels', userName: '', error: 'User canceled the login operation.' },
     {
       name: 'the clock is a day ahead',
       prepare() {
@@ -275,6 +275,15 @@ describe('A user who is signed in', () => {
     await service.processUrl('oauth2/callback', await answerAs('tomas'));
     expect(told.at(-1)).toEqual({ success: true, error: '', useCase: 'SYNCUSER' });
     expect(await UserInfoManager.getInstance().get(tomas!)).toMatchObject({ title: 'Director' });
+  });
+
+  it('learns that the web service has ended his registration', async () => {
+    await signIn('mara');
+    const [user] = await UserInfoManager.getInstance().getAll();
+    world.state.devices[0]!.isValid = false;
+    await service.syncUser(user!.id!);
+    await service.processUrl('oauth2/callback', await answerAs('mara'));
+    expect(told.at(-1)).toEqual({ success: false, error: expect.stringMatching(/^Unauthorized/) });
   });
 
   it('signs out alone, and at once', async () => {

@@ -22,14 +22,23 @@ export function HeaderButton({ title, icon, children, ...rest }: HeaderButtonPro
   );
 }
 
+export interface HeaderMenuProps extends HeaderButtonProps {
+  items: MenuProps['items'];
+  onOpen?(): void;
+}
+
 /** An icon that opens a menu. */
-export function HeaderMenu({ items, ...button }: HeaderButtonProps & { items: MenuProps['items'] }) {
+export function HeaderMenu({ items, onOpen, ...button }: HeaderMenuProps) {
   const [isOpen, setOpen] = useState(false);
+  const changeOpen = (open: boolean) => {
+    setOpen(open);
+    if (open) onOpen?.();
+  };
   return (
     <MenuDropdown
       placement="bottomRight"
       open={isOpen}
-      onOpenChange={setOpen}
+      onOpenChange={changeOpen}
       classNames={{ root: 'header-menu' }}
       menu={{ items, selectable: false }}
     >

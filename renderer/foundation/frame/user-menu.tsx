@@ -107,7 +107,13 @@ export function UserMenu({ pages }: { pages: Pages }) {
   ];
   return (
     <>
-      <HeaderMenu title={t('header.menu')} icon={isSignedIn ? faUser : faBars} items={items} />
+      <HeaderMenu
+        title={t('header.menu')}
+        icon={isSignedIn ? faUser : faBars}
+        items={items}
+        // The web service can end a registration, and nobody tells the windows.
+        onOpen={() => void loadContexts(ContextType.USERINFO)}
+      />
       <HKWModal
         show={isSigningOut}
         title={t('header.sign-out-modal.title')}
