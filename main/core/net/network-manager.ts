@@ -66,6 +66,11 @@ export class NetworkManager extends Manager {
     return this.lock.acquire(LOCKNAME, () => this.send(request));
   }
 
+  /** The same beside the others: neither waits for the other's server. */
+  fetchAside(request: FetchRequest): Promise<FetchResponse> {
+    return this.send(request);
+  }
+
   getNetError(text: string): NetErrorEntry | undefined {
     log.info(`getNetError():error=${text}`);
     return [...ERR_KEY_MAP].find(([key]) => text.includes(key))?.[1];

@@ -110,7 +110,7 @@ function toFetch(settings: OAuth2Config): CustomFetch {
     // The provider compares it letter by letter with that of the authorization request.
     if (asksForTokens) body.set('redirect_uri', settings.redirectUri);
     const request = { url, method, headers, body: body?.toString(), timeout: TIMEOUT_SEC };
-    const response = await NetworkManager.getInstance().fetch(request);
+    const response = await NetworkManager.getInstance().fetchAside(request);
     const { status } = response;
     const type = response.headers['content-type'] ?? '';
     // The client checks any ID token, also one that nobody has asked for.

@@ -58,9 +58,8 @@ export class OAuth2Authenticator {
     return searchParams.get('state') === this.state;
   }
 
-  /** Takes the browser's answer to the web service, which registers this computer or confirms the user. */
+  /** Takes its answer to the web service, which registers this computer or confirms the user. */
   async callback(url: URL): Promise<Result> {
-    if (!this.isAnsweredBy(url)) return { success: false, error: t('error.auth.state-mismatch') };
     const authSetting = this.setting!;
     const proof = await this.prove(url, authSetting.oauth2setting.initType);
     const { hostUrl, useCase, currentDeviceId: previousDeviceId, userId = '' } = this.parameter;

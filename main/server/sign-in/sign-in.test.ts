@@ -6,6 +6,7 @@ import type { SignInResult } from '../../../common/window-message';
 import { useDesktop } from '../../../platform/desktop';
 import { RecordingDesktop } from '../../../platform/desktop/recording';
 import { signInThroughBrowser } from '../../../testbed/harness/browser-sign-in';
+import { NetworkManager } from '../../core/net/network-manager';
 import { notices } from '../../core/notices';
 import { startTranslator } from '../../locales';
 import { idsOf, manager, register, turnClock, world } from '../device/computer.fixture';
@@ -206,6 +207,18 @@ describe('Signing in', () => {
     expect(told).toEqual([{ success: false, error: expect.stringMatching(error) }]);
     expect(await registered()).toEqual([]);
     expect(service.getActionStatus()).toBe(ActionStatus.FAIL);
+  });
+
+  it('holds nobody up while the provider takes its time', async () => {
+    const sign = world.signIns.signToken.bind(world.signIns);
+    vi.spyOn(world.signIns, 'signToken').mockImplementation(async (claims) => {
+      // Here the provider answers only when another request has got its own answer.
+      const url = `${world.address}/api/v1/health`;
+      expect(await NetworkManager.getInstance().fetch({ url })).toMatchObject({ status: 200 });
+      return sign(claims);
+    });
+    await signIn('mara');
+    expect(told).toMatchObject([{ success: true }]);
   });
 
   it('sends no code over a line that others can read', async () => {
