@@ -7,8 +7,11 @@ import { Misc } from '../../foundation/misc';
 import type { TokenDto } from '../../foundation/records/token-dto';
 import { PageLevelBanner } from '../../kit';
 import { BannerLink } from './banner-link';
+import type { DrawDialog } from './dialog-props';
+import { BackUpTokenModal } from './dialogs/backup-token';
 import { ChangePinModal } from './dialogs/change-pin';
 import { RegProvTokenModal } from './dialogs/register';
+import { RestoreTokenModal } from './dialogs/restore-token';
 import type { MenuEntry } from './quick-actions';
 import { REGISTRATION_STEPS, registrationTitle, useRegistrationStatus } from './registration';
 import { BaseTokenUX, type TokenUXProps } from './token-view';
@@ -21,9 +24,14 @@ export function HVLTokenUX(props: TokenUXProps) {
 
   const step = status && REGISTRATION_STEPS[status];
   const canRegister = token.isInitialized() && (Misc.isWin() || Misc.isMac());
+  const canBackUp = token.isInitialized() && token.keyStorePolicy.allowBackup;
+  const backupEntry = (key: string, draw: DrawDialog) =>
+    canBackUp ? { label: t(key), onClick: () => showDialog(draw) } : undefined;
   const management: MenuEntry = {
     title: t('token.management.tokens'),
     items: [
+      backupEntry('bkup-token.title', (frame) => <BackUpTokenModal {...frame} />),
+      backupEntry('restore-token.title', (frame) => <RestoreTokenModal {...frame} />),
       canRegister && step
         ? {
             label: t(registrationTitle(step)),

@@ -10,7 +10,6 @@ import { HKWModal } from '../../foundation/widgets';
 import { Icon, type RowAction, Tooltip } from '../../kit';
 import { type CertRow, CertTable, getDefaultTokenCertTableColumns } from './cert-table';
 import type { DrawDialog, ShowDialog } from './dialog-props';
-import { BackUpTokenModal } from './dialogs/backup-token';
 import { CertDetailsModal } from './dialogs/cert-details';
 import { CertStatusModal } from './dialogs/cert-status';
 import { ChangePinModal } from './dialogs/change-pin';
@@ -102,8 +101,6 @@ function useTokenActions({ token, showDialog }: TokenUXProps): MenuEntry[] {
     entry(condition, key, () => showDialog(draw));
   const hasPolicies = token.policyEnabled() && isInitialized && !token.isOSKS() && !token.isANV();
 
-  const canBackUp = token.isHVL() && isInitialized && token.keyStorePolicy.allowBackup;
-
   return [
     entry(!isOpen, 'token.login.title', () => clickLoginToken(token, tools)),
     entry(token.loginEnabled() && isOpen, 'token.logout.title', () => clickLogoutToken(token, tools)),
@@ -144,13 +141,6 @@ function useTokenActions({ token, showDialog }: TokenUXProps): MenuEntry[] {
           <ChangePinModal {...frame} />
         )),
         dialog(token.allowResetPIN(), 'button.reset-pin', (frame) => <ResetPinModal {...frame} />),
-      ],
-    },
-    {
-      title: t('token.management.tokens'),
-      items: [
-        dialog(canBackUp, 'bkup-token.title', (frame) => <BackUpTokenModal {...frame} />),
-        dialog(canBackUp, 'restore-token.title', (frame) => <RestoreTokenModal {...frame} />),
       ],
     },
   ];
