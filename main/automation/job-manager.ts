@@ -110,7 +110,13 @@ export class JobManager {
   }
 
   updateLastRun(jobName: string, lastRunIsoDate: string | undefined): void {
-    this.set(jobName, { id: jobName, name: jobName, ...this.cache.get(jobName), lastRunIsoDate });
+    this.update(jobName, () => ({ lastRunIsoDate }));
+  }
+
+  /** Reads and writes in one go: whoever changes another part of the record meanwhile would undo this change. */
+  update(jobName: string, change: (record: JobRecord) => Partial<JobRecord>): void {
+    const record = { id: jobName, name: jobName, ...this.cache.get(jobName) };
+    this.set(jobName, { ...record, ...change(record) });
   }
 
   private functionOf({ name }: JobConfig): JobFunction {

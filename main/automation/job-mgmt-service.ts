@@ -25,6 +25,7 @@ export class JobMgmtService extends Service {
     // Without a device token the run fails, and the next one tries again.
     jobs.register('DeviceCertReissue', async () => DeviceManager.getInstance().deviceCertReissue());
     jobs.register('EnrollCheck', () => CertMgmtService.getInstance().enrollCheck());
+    jobs.register('RenewCheck', () => CertMgmtService.getInstance().renewCheck());
     jobs.executeAll();
   }
 

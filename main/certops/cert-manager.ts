@@ -8,9 +8,12 @@ import type { BaseToken } from '../token/base-token';
 import { TokenManager } from '../token/token-manager';
 import { OperationWindow } from './operation-window';
 import { CertEnrollImpl } from './operations/cert-enroll-impl';
+import { CertRecoverImpl } from './operations/cert-recover-impl';
+import { CertRenewImpl } from './operations/cert-renew-impl';
 import type { EnrollChoice } from './operations/enroll';
+import { resume } from './operations/resume';
 import { getStatus } from './revocation/cert-status';
-import { type OperationType, type RepeatChoice, startResult } from './types';
+import type { RepeatChoice } from './types';
 
 const log = Logger.getLogger('CertManager');
 
@@ -142,13 +145,30 @@ export class CertManager extends Manager {
     return new CertEnrollImpl(this).check();
   }
 
-  // Renewal, recovery and resumption aren't built yet: who asks is told so, and the checks find nothing to do.
-  renew = async (choice: RepeatChoice) => notBuilt('renew', choice);
-  recover = async (choice: RepeatChoice) => notBuilt('recover', choice);
-  resume = async (choice: RepeatChoice) => notBuilt('resume', choice);
-  async renewCheck(): Promise<void> {}
-  async recoverCheck(): Promise<void> {}
-  async autoRenewPending(): Promise<void> {}
+  renew(choice: RepeatChoice): Promise<CertOpsResult> {
+    return new CertRenewImpl(this).renew(choice);
+  }
+
+  renewCheck(): Promise<void> {
+    return new CertRenewImpl(this).check();
+  }
+
+  /** Renews what had to wait for a token. */
+  autoRenewPending(): Promise<void> {
+    return new CertRenewImpl(this).autoRenewPending();
+  }
+
+  recover(choice: RepeatChoice): Promise<CertOpsResult> {
+    return new CertRecoverImpl(this).recover(choice);
+  }
+
+  recoverCheck(): Promise<void> {
+    return new CertRecoverImpl(this).check();
+  }
+
+  resume(choice: RepeatChoice): Promise<CertOpsResult> {
+    return resume(this, choice);
+  }
 
   private find(field: 'mid' | 'thumbprintSha256' | 'spkiHash', value: string): Certificate | undefined {
     return [...this.certificates.values()].find((certificate) => certificate[field] === value);
@@ -173,10 +193,6 @@ export class CertManager extends Manager {
       if (!reading.deleted.has(id)) this.certificates.set(keyOf(token.hash, id), certificate);
     }
   }
-}
-
-function notBuilt(type: OperationType, { tokenId }: RepeatChoice): CertOpsResult {
-  return { ...startResult(type, tokenId), error: 'Method not implemented.' };
 }
 
 const keyOf = (tokenHash: string, certId: string) => `${tokenHash} ${certId}`;

@@ -5,6 +5,7 @@ import type { Certificate } from '../pki/certificate';
 export interface CertOpsHooks {
   terms: TermsWindow;
   scripts: PostScripts;
+  pendingRenewals: PendingRenewals;
   /** Of a component that ships with the program. Empty when it isn't there. */
   getPackagedVersion(component: 'hvlprovider' | 'hvltoken'): Promise<string>;
   /** The path of the image in information boxes. */
@@ -35,6 +36,14 @@ export interface PostScripts {
   setCache(run: PostActionRun): Promise<void>;
   getCacheBySpkiHash(spkiHash: string): Promise<PostActionRun[]>;
   removeCacheByCertSpkiHash(spkiHash: string): Promise<void>;
+}
+
+/** Certificates that are due for renewal and lie on a token that isn't plugged in. The list survives restarts. */
+export interface PendingRenewals {
+  /** Ids of the web service's records. */
+  getIds(): Promise<readonly string[]>;
+  add(hksCertId: string): void;
+  remove(hksCertId: string): void;
 }
 
 export let certOpsHooks: CertOpsHooks;

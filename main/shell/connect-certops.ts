@@ -1,3 +1,4 @@
+import { pendingRenewals } from '../automation/pending-renewals';
 import { CertManager } from '../certops/cert-manager';
 import { connectCertOps, type PostScripts } from '../certops/certops-hooks';
 import { Misc } from '../core/misc';
@@ -17,6 +18,7 @@ export function connectCertificateOperations(): void {
       closeDialog: () => void terms.closeDialog(),
     },
     scripts: noScripts,
+    pendingRenewals,
     getPackagedVersion: (component) => context.getPackagedVersion(component),
     iconPath: context.aboutIconPath,
     showDevTools: context.showDevTools,

@@ -6,8 +6,10 @@ import { ActionFactory } from './action-factory';
 import { DLInstructionAction } from './dl-instruction-action';
 import { EnrollCertAction } from './enroll-cert-action';
 import { ReauthenticateAction } from './reauthenticate-action';
+import { RecoverKeyAction } from './recover-key-action';
 import { RegisterHVLProviderAction } from './register-hvl-provider-action';
 import { RegisterHVLTokenAction } from './register-hvl-token-action';
+import { RenewCertAction } from './renew-cert-action';
 import { RetryJobAction } from './retry-job-action';
 import { SignInAction } from './sign-in-action';
 
@@ -22,6 +24,14 @@ export function registerActions(): void {
   ActionFactory.register(
     ActionType.EnrollCertAction,
     (userId) => new EnrollCertAction(userId, CertMgmtService.getInstance()),
+  );
+  ActionFactory.register(
+    ActionType.RenewCertAction,
+    (userId) => new RenewCertAction(userId, CertMgmtService.getInstance()),
+  );
+  ActionFactory.register(
+    ActionType.RecoverKeyAction,
+    (userId) => new RecoverKeyAction(userId, CertMgmtService.getInstance()),
   );
   ActionFactory.register(ActionType.RegisterHVLProviderAction, () => new RegisterHVLProviderAction());
   ActionFactory.register(ActionType.RegisterHVLTokenAction, () => new RegisterHVLTokenAction());

@@ -42,7 +42,8 @@ export abstract class CertOpsBase {
     const token = getTargetToken(keyStoreIds);
     return CertOpsBase.lock.acquire(CertOpsBase.LOCK, async () => {
       const options: AutoRunOptions = { showKeychainDialog: token.keyStoreId === KeyStoreIds.MACOS };
-      if (profile.policy.requireAdobeTnc === true) {
+      // A recovered certificate was issued long ago: there is nothing left to accept.
+      if (profile.policy.requireAdobeTnc === true && type !== 'recover') {
         const accepted = await obtainTnc(profile, type);
         if (!accepted.success) return accepted;
         options.tncAccepted = true;

@@ -3,12 +3,11 @@ import { CertStatus, EnrollStatus, PolicyKSType } from '../../../common/enums';
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
 import { DeviceManager } from '../../server/device/device-manager';
-import { HksCertManager } from '../../server/records/hks-cert-manager';
-import { findLast, HksEnrollManager } from '../../server/records/hks-enroll-manager';
-import { ProfileManager } from '../../server/records/profile-manager';
+import { findLast } from '../../server/records/hks-enroll-manager';
 import type { CertManager } from '../cert-manager';
 import { checkTokenStatus, getKSIdsFromProfile, isServedHere } from './key-stores';
 import { isTooNew, type Matter, postAttention, postOffer, postTooNew } from './offers';
+import { checkEach, readRecords } from './profile-checks';
 
 const log = Logger.getLogger('CertEnrollImpl');
 
@@ -24,31 +23,18 @@ export type AutoEnroll = (
  * be judged fails the check once all others have been seen to.
  */
 export async function checkProfiles(registry: CertManager, autoEnroll: AutoEnroll): Promise<void> {
-  const [profiles, certs, enrollments] = await Promise.all([
-    ProfileManager.getInstance().getAll(true),
-    HksCertManager.getInstance().getAll(true),
-    HksEnrollManager.getInstance().getAll(true),
-    registry.load(),
-  ]);
+  const { profiles, certs, enrollments } = await readRecords(registry);
   const settings = await DeviceManager.getInstance().getUsableDeviceSettings();
   const getUsers = ({ deviceIds = [] }: CertProfileRecord) =>
     deviceIds.map((id) => settings.get(id)?.userId).filter((userId) => userId !== undefined);
 
-  const checks = profiles.map(async (profile) => {
+  const manual = await checkEach(profiles, async (profile) => {
     const last = findLast(enrollments, profile.id);
     const cert = last && certs.find(({ enrollmentId }) => enrollmentId === last.id);
-    const isHere =
-      cert !== undefined && registry.getCertByThumbPrintSha256(cert.thumbprintSha256) !== undefined;
-    if (!mayEnroll(profile, last?.status, cert?.status, isHere)) return false;
+    if (!mayEnroll(profile, last?.status, cert?.status, cert?.hkwCert !== undefined)) return false;
     return check(profile, getUsers(profile), autoEnroll);
   });
-  const outcomes = await Promise.allSettled(checks);
-  const failure = outcomes.find((outcome) => outcome.status === 'rejected');
-  if (failure) throw failure.reason;
-  for (const [position, profile] of profiles.entries()) {
-    const outcome = outcomes[position]!;
-    if (outcome.status === 'fulfilled' && outcome.value) offer(profile, getUsers(profile));
-  }
+  for (const profile of manual) offer(profile, getUsers(profile));
 }
 
 /** Whether the user has to enroll by hand. */

@@ -1,11 +1,7 @@
-import { randomBytes } from 'node:crypto';
 import type { CertOpsResult } from '../../../common/cert-ops-result';
 import type { CertProfileRecord } from '../../../common/cert-profile';
 import { EnrollStatus } from '../../../common/enums';
-import type { CsrResult } from '../../../common/token-results';
 import type { UserInfo } from '../../../common/user-info';
-import { desktop } from '../../../platform/desktop';
-import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
 import { t } from '../../locales';
 import { csr2pem } from '../../pki/pem';
@@ -14,19 +10,16 @@ import { UserInfoManager } from '../../server/records/user-info-manager';
 import type { BaseToken } from '../../token/base-token';
 import { TokenManager } from '../../token/token-manager';
 import type { CertManager } from '../cert-manager';
-import { certOpsHooks } from '../certops-hooks';
 import { CertRequestInfoGenerator } from '../request-contents/cert-request-info-generator';
 import { type ProfileKeySignAlgo, startResult } from '../types';
-import { findArrived, getSlot, importIssued } from './arrival';
+import { findArrived, importIssued } from './arrival';
 import { connect } from './connection';
-import { getErrorMessage } from './error-message';
-import { genCsrForEscrow } from './escrow-request';
-import { findKeyFaults, getProfileKeySignAlgo, getTokenKeySize } from './key-algorithms';
+import { findKeyFaults, getProfileKeySignAlgo } from './key-algorithms';
+import { announceKeychain, generateRequest } from './key-request';
 import { runPostActions } from './post-actions';
+import { reportIn } from './report-in';
+import { isWithoutTerms, TERMS_NOT_ACCEPTED } from './terms';
 
-const log = Logger.getLogger('CertEnrollImpl');
-
-const KEY_ID_BYTES = 32;
 /** The name of the one input that doesn't belong into the certificate. */
 const REQUESTOR_EMAIL = 'requestor-email';
 
@@ -52,15 +45,9 @@ interface Prepared {
  * Gets a new certificate of the profile onto the token. Never throws. A failure after the web service has issued the
  * certificate leaves its key on the token, so that the certificate can still be fetched.
  */
-export async function enroll(registry: CertManager, choice: EnrollChoice): Promise<CertOpsResult> {
+export function enroll(registry: CertManager, choice: EnrollChoice): Promise<CertOpsResult> {
   const result = startResult('enroll', choice.tokenId);
-  try {
-    await run(registry, choice, result);
-  } catch (error) {
-    result.error = getErrorMessage(error);
-    log.error(`enroll():${result.error}`);
-  }
-  return result;
+  return reportIn(result, () => run(registry, choice, result));
 }
 
 async function run(registry: CertManager, choice: EnrollChoice, result: CertOpsResult): Promise<void> {
@@ -71,8 +58,7 @@ async function run(registry: CertManager, choice: EnrollChoice, result: CertOpsR
   const prepared = await prepare(found, choice);
   const { profile, token } = prepared;
 
-  const { success, error, csr } = await generateRequest(prepared, choice);
-  if (!success) throw new Error(error || t('error.csr-gen.csr-generation-failed'));
+  const csr = await fillRequest(prepared, choice);
   result.csr = csr;
 
   const requestorEmail = profile.policy.requireRequestorEmail ? nvp.get(REQUESTOR_EMAIL) : undefined;
@@ -119,32 +105,20 @@ async function prepare(
   const user = await attempt(() => UserInfoManager.getInstance().getByAccountId(profile.accountId ?? ''));
   const key = getProfileKeySignAlgo(profile);
   if (token) faults.push(...findKeyFaults(token, key));
-  const { requireRequestorEmail, requireAdobeTnc } = profile.policy;
+  const { requireRequestorEmail } = profile.policy;
   if (requireRequestorEmail && !nvp.get(REQUESTOR_EMAIL)) faults.push(t('error.requestor-email-required'));
-  if (requireAdobeTnc && tncAccepted !== true) {
-    faults.push("Adobe's Terms and conditions need to be accepted.");
-  }
+  if (isWithoutTerms(profile, tncAccepted)) faults.push(TERMS_NOT_ACCEPTED);
   if (token && user && faults.length === 0) return { profile, token, user, key };
   throw new Error(faults.at(-1));
 }
 
-async function generateRequest(
+async function fillRequest(
   { profile, token, user, key }: Prepared,
   { nvp, showKeychainDialog }: EnrollChoice,
-): Promise<CsrResult> {
+): Promise<string> {
   const certRequestInfo = CertRequestInfoGenerator.generate(profile, nvp, user);
-  if (profile.policy.keyEscrowed) return genCsrForEscrow(certRequestInfo);
-  if (showKeychainDialog) {
-    await desktop().showMessageBox({
-      type: 'info',
-      title: t('dialog.keychain-pass.auto-enroll-info'),
-      message: t('dialog.keychain-pass.auto-enroll-info-msg', { profname: profile.name }),
-      icon: certOpsHooks.iconPath,
-    });
+  if (showKeychainDialog && !profile.policy.keyEscrowed) {
+    await announceKeychain('enroll', { profname: profile.name });
   }
-  const { keyType, signAlgo, keyExportable } = key;
-  const keyId = randomBytes(KEY_ID_BYTES).toString('hex');
-  const slot = getSlot(token, profile);
-  const options = { keyId, ...(certRequestInfo && { certRequestInfo }), ...(slot && { slot }) };
-  return token.generate('PKCS10', keyType, getTokenKeySize(key), signAlgo, keyExportable, options);
+  return generateRequest(token, profile, key, certRequestInfo);
 }

@@ -2,6 +2,7 @@ import { gt, valid } from 'semver';
 import type { CertProfileRecord } from '../../../common/cert-profile';
 import { ActionType, NoticeType } from '../../../common/enums';
 import { Notice, type TextParameters, uniqueActionId } from '../../../common/notice';
+import type { TextKey } from '../../../common/text-key';
 import { appVersion } from '../../../platform/host';
 import { notices } from '../../core/notices';
 import { getSubjDnStr } from '../../pki/names';
@@ -52,14 +53,25 @@ export function isTooNew({ version }: CertProfileRecord): boolean {
 }
 
 export function postTooNew(matter: Matter): void {
-  const { type, profile, userId } = matter;
+  const { type, profile } = matter;
+  postNotice(matter, 'notice.title.unsup-prof-vers', `notice.msg.auto-${type}-unsup-prof-vers`, {
+    version: profile.version,
+  });
+}
+
+/** The certificate would be renewed now, if its token were here. */
+export function postMissing(matter: Matter): void {
+  postNotice(matter, 'notice.title.renew-check-failure', 'notice.msg.auto-renew-cert-not-found');
+}
+
+function postNotice(matter: Matter, titleId: TextKey, messageId: TextKey, more: TextParameters = {}): void {
   const notice = Notice.create({
     type: NoticeType.Notification,
-    titleId: 'notice.title.unsup-prof-vers',
-    messageId: `notice.msg.auto-${type}-unsup-prof-vers`,
-    messageParm: { version: profile.version, ...toParameters(matter) },
+    titleId,
+    messageId,
+    messageParm: { ...more, ...toParameters(matter) },
     uniqueId: getUniqueId(matter),
-    userId,
+    userId: matter.userId,
   });
   notices.post(notice);
 }

@@ -12,7 +12,12 @@ import { certOpsHooks } from '../certops-hooks';
 
 const log = Logger.getLogger('CertOpsBase');
 
-const NOTHING_RAN: PostActionResult = { success: true, error: '', succCount: 0, failedActionConfigs: [] };
+export const NOTHING_RAN: PostActionResult = {
+  success: true,
+  error: '',
+  succCount: 0,
+  failedActionConfigs: [],
+};
 
 /**
  * Runs what the profile wants done for a certificate that has just arrived. Never throws. Without `certSynced`, when

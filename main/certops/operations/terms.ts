@@ -8,6 +8,12 @@ import { type AutoOperationType, startResult } from '../types';
 const POLL_MS = 1_000;
 const LIMIT_SEC = 300;
 
+export const TERMS_NOT_ACCEPTED = "Adobe's Terms and conditions need to be accepted.";
+
+export function isWithoutTerms({ policy }: CertProfileRecord, tncAccepted: boolean | undefined): boolean {
+  return policy.requireAdobeTnc === true && tncAccepted !== true;
+}
+
 /** Has the user accept the profile's terms and conditions, where it has any. The result says why it can't go on. */
 export async function obtainTnc(profile: CertProfileRecord, type: AutoOperationType): Promise<CertOpsResult> {
   const result: CertOpsResult = { ...startResult(type, ''), success: true };

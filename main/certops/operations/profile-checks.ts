@@ -1,0 +1,42 @@
+import type { CertProfileRecord, HksEnrollRecord } from '../../../common/cert-profile';
+import { type HksCert, HksCertManager } from '../../server/records/hks-cert-manager';
+import { HksEnrollManager } from '../../server/records/hks-enroll-manager';
+import { ProfileManager } from '../../server/records/profile-manager';
+import type { CertManager } from '../cert-manager';
+
+/** What the checks go by. */
+export interface Records {
+  profiles: CertProfileRecord[];
+  /** Each with the certificate on the token that has it. */
+  certs: HksCert[];
+  enrollments: HksEnrollRecord[];
+}
+
+/** Brings all records up to date. */
+export async function readRecords(registry: CertManager): Promise<Records> {
+  const certManager = HksCertManager.getInstance();
+  const [profiles, enrollments] = await Promise.all([
+    ProfileManager.getInstance().getAll(true),
+    HksEnrollManager.getInstance().getAll(true),
+    certManager.getAll(true),
+    registry.load(),
+  ]);
+  return { profiles, enrollments, certs: await certManager.getAll(false, true) };
+}
+
+/**
+ * Gives the profiles for which `check` answers true. One that can't be judged fails them all, once all have been seen
+ * to.
+ */
+export async function checkEach(
+  profiles: readonly CertProfileRecord[],
+  check: (profile: CertProfileRecord) => Promise<unknown>,
+): Promise<CertProfileRecord[]> {
+  const outcomes = await Promise.allSettled(profiles.map(check));
+  const failure = outcomes.find((outcome) => outcome.status === 'rejected');
+  if (failure) throw failure.reason;
+  return profiles.filter((_, position) => {
+    const outcome = outcomes[position]!;
+    return outcome.status === 'fulfilled' && outcome.value === true;
+  });
+}

@@ -1,0 +1,46 @@
+import type { CertOpsResult } from '../../../common/cert-ops-result';
+import type { CertProfileRecord } from '../../../common/cert-profile';
+import { t } from '../../locales';
+import { Certificate } from '../../pki/certificate';
+import { HksCertManager } from '../../server/records/hks-cert-manager';
+import { UserInfoManager } from '../../server/records/user-info-manager';
+import type { BaseToken } from '../../token/base-token';
+import type { CertManager } from '../cert-manager';
+import type { RepeatChoice } from '../types';
+import { findArrived, importIssued } from './arrival';
+import { connect } from './connection';
+import { verifyKeySignAlg } from './key-algorithms';
+import { repeat } from './repeat';
+import { reportIn } from './report-in';
+
+/** Brings back a certificate with the key that the web service keeps. Throws when there is no such token. */
+export function recover(registry: CertManager, choice: RepeatChoice): Promise<CertOpsResult> {
+  const { profileId, hksCertId } = choice;
+  return repeat('recover', choice, ({ token, profile, result }) =>
+    reportIn(result, async () => {
+      const client = await connect(profileId);
+      await UserInfoManager.getInstance().getByAccountId(profile.accountId ?? '');
+      await assertRecoverable(token, profile, hksCertId);
+      const issued = await client.cert.recover({ certId: hksCertId });
+      if (!issued) throw new Error('Error during key recovery');
+      result.certType = issued.certType;
+      result.certBody = issued.cert;
+      await importIssued(registry, token, profile, result, issued);
+      await findArrived(registry, token, result, issued.thumbprintSha256);
+      result.success = true;
+    }),
+  );
+}
+
+async function assertRecoverable(
+  token: BaseToken,
+  { name: profName, policy }: CertProfileRecord,
+  hksCertId: string,
+): Promise<void> {
+  const record = await HksCertManager.getInstance().get(hksCertId);
+  if (!record?.cert) throw new Error('HksCert or cert not found');
+  const certificate = Certificate.parsePEM(record.cert);
+  if (!certificate.publicKey) throw new Error('Failed to get public key from HksCert');
+  verifyKeySignAlg(certificate, token);
+  if (!policy.hkwRecover?.enable) throw new Error(t('error.profile-not-recovery-enabled', { profName }));
+}

@@ -1,0 +1,127 @@
+import type { CertProfileRecord } from '../../../common/cert-profile';
+import { CertStatus, KeyStoreIds } from '../../../common/enums';
+import { Logger } from '../../core/logger';
+import { Misc } from '../../core/misc';
+import { t } from '../../locales';
+import { type HksCert, HksCertManager } from '../../server/records/hks-cert-manager';
+import { ProfileManager } from '../../server/records/profile-manager';
+import type { CertManager } from '../cert-manager';
+import { certOpsHooks } from '../certops-hooks';
+import { checkTokenStatus, getKSIdsFromProfile, isServedHere } from './key-stores';
+import { isTooNew, type Matter, postAttention, postMissing, postOffer, postTooNew } from './offers';
+import { checkEach, readRecords } from './profile-checks';
+
+const log = Logger.getLogger('CertRenewImpl');
+
+const DAY_MS = 86_400_000;
+
+/** Renews one certificate. */
+export type AutoRenew = (
+  profile: CertProfileRecord,
+  old: HksCert,
+  keyStoreIds: readonly string[],
+) => Promise<void>;
+
+/** Renews the certificates that near their end, or offers it where the profile leaves it to the user. */
+export async function checkRenewals(registry: CertManager, autoRenew: AutoRenew): Promise<void> {
+  const { profiles, certs } = await readRecords(registry);
+  await checkEach(profiles, (profile) => check(profile, certs, autoRenew));
+}
+
+async function check(
+  profile: CertProfileRecord,
+  certs: readonly HksCert[],
+  autoRenew: AutoRenew,
+): Promise<void> {
+  if (profile.isForImport === true) return;
+  const due = findRenewableCert(profile, certs);
+  if (due.length === 0) return;
+  const keyStoreIds = getKSIdsFromProfile(profile);
+  if (!isServedHere(profile, keyStoreIds)) return;
+
+  const here = due.filter(({ hkwCert }) => hkwCert);
+  // A token that isn't plugged in may hold the others. Without such tokens they are on another computer.
+  const elsewhere = keyStoreIds.some(isHardware) ? due.filter(({ hkwCert }) => !hkwCert) : [];
+  if (profile.policy.autoEnroll !== true) {
+    for (const cert of [...here, ...elsewhere]) postOffer(toMatter(profile, cert));
+    return;
+  }
+  for (const cert of elsewhere) {
+    postMissing(toMatter(profile, cert));
+    certOpsHooks.pendingRenewals.add(cert.id);
+  }
+  if (here.length > 0) await renewCertsOnDevice(profile, here, keyStoreIds, autoRenew);
+}
+
+function findRenewableCert({ id, name, policy }: CertProfileRecord, certs: readonly HksCert[]): HksCert[] {
+  const valid = certs.filter(
+    ({ certProfileId, status, isRenewed }) =>
+      certProfileId === id && status === CertStatus.VALID && !isRenewed,
+  );
+  if (valid.length === 0) return [];
+  const { renewalWindowDays } = policy;
+  if (!renewalWindowDays) throw new Error(t('error.profile-no-renewal-window', { profname: name }));
+  const now = Date.now();
+  return valid.filter(({ notAfter }) => notAfter.getTime() - renewalWindowDays * DAY_MS < now);
+}
+
+/** Tries those again whose token has come. */
+export async function renewPending(autoRenew: AutoRenew): Promise<void> {
+  const { pendingRenewals } = certOpsHooks;
+  const found: HksCert[] = [];
+  for (const id of await pendingRenewals.getIds()) {
+    const cert = await HksCertManager.getInstance().get(id);
+    // The user was faster, here or on another computer.
+    if (cert?.isRenewed) pendingRenewals.remove(id);
+    else if (cert?.hkwCert) found.push(cert);
+  }
+  if (found.length === 0) return;
+  const profiles = ProfileManager.getInstance();
+  await profiles.getAll(true);
+  for (const profileId of new Set(found.map(({ certProfileId }) => certProfileId))) {
+    const profile = await profiles.get(profileId);
+    if (profile?.policy.autoEnroll !== true) continue;
+    const keyStoreIds = getKSIdsFromProfile(profile);
+    if (!isServedHere(profile, keyStoreIds)) continue;
+    const certs = found.filter(({ certProfileId }) => certProfileId === profileId);
+    await renewCertsOnDevice(profile, certs, keyStoreIds, autoRenew);
+  }
+}
+
+async function renewCertsOnDevice(
+  profile: CertProfileRecord,
+  certs: readonly HksCert[],
+  keyStoreIds: readonly string[],
+  autoRenew: AutoRenew,
+): Promise<void> {
+  if (isTooNew(profile)) {
+    for (const cert of certs) postTooNew(toMatter(profile, cert));
+    return;
+  }
+  const notReady = checkTokenStatus(keyStoreIds, 'renew');
+  if (notReady) {
+    for (const cert of certs) postAttention(toMatter(profile, cert), notReady);
+    return;
+  }
+  for (const cert of certs) {
+    try {
+      await autoRenew(profile, cert, keyStoreIds);
+      certOpsHooks.pendingRenewals.remove(cert.id);
+    } catch (error) {
+      log.error(`renewCertsOnDevice():${profile.name}: ${Misc.getErrMsg(error)}`);
+    }
+  }
+}
+
+const BUILT_IN: readonly string[] = [
+  KeyStoreIds.HVSWKS,
+  KeyStoreIds.WINOS,
+  KeyStoreIds.MACOS,
+  KeyStoreIds.TPM,
+];
+
+const isHardware = (keyStoreId: string) => !BUILT_IN.includes(keyStoreId);
+
+function toMatter(profile: CertProfileRecord, existingCert: HksCert): Matter {
+  return { type: 'renew', profile, userId: existingCert.userId, existingCert };
+}
