@@ -1,75 +1,31 @@
-import { beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import { describe, expect, it, vi } from 'vitest';
 import { KeyStoreIds } from '../../../common/enums';
-import type { Notice } from '../../../common/notice';
 import { createCryptoki } from '../../../companions/hvswkeystore';
-import { signInAs, startComputer, startService } from '../../../testbed/harness/computer';
 import { makeDevice } from '../../../testbed/harness/key-stores';
-import { initializeToken, loadToken, openModule, PIN, typePins } from '../../../testbed/harness/tokens';
-import type { RunningWorld } from '../../../testbed/world';
-import { issue, toDer } from '../../../testbed/world/certificates';
-import type { Profile } from '../../../testbed/world/state';
+import { loadToken, openModule, PIN, typePins } from '../../../testbed/harness/tokens';
 import type { Override } from '../../../testbed/world/world';
-import { registerActions } from '../../automation/actions';
-import { ActionFactory } from '../../automation/actions/action-factory';
-import { connectNotices } from '../../core/notices';
 import { Certificate } from '../../pki/certificate';
-import { DeviceManager } from '../../server/device/device-manager';
-import { ProfileManager } from '../../server/records/profile-manager';
-import { connectCertificateOperations } from '../../shell/connect-certops';
-import { connectDeviceRegistrations } from '../../shell/connect-registrations';
-import type { BaseToken } from '../../token/base-token';
 import { TokenManager } from '../../token/token-manager';
-import { CertManager } from '../cert-manager';
 import { CertMgmtService } from '../cert-mgmt-service';
 import { certOpsHooks } from '../certops-hooks';
+import {
+  enroll,
+  foreignCertificate,
+  holdings,
+  logIn,
+  plugIn,
+  posted,
+  profileNamed,
+  registry,
+  reloadToken,
+  signInOnce,
+  token,
+  withPolicy,
+  world,
+} from './computer.fixture';
 
 vi.mock(import('../../core/library-paths'), () => import('../../../testbed/harness/library-folder'));
-vi.stubEnv('NODE_ENV', 'development');
-vi.stubEnv('HKW_PLATFORM', 'mac');
-
-let world: RunningWorld;
-let token: BaseToken;
-const posted: Notice[] = [];
-const registry = CertManager.getInstance();
-
-beforeAll(async () => {
-  world = await startService();
-  connectDeviceRegistrations();
-  connectCertificateOperations();
-  registerActions();
-  connectNotices({
-    post: (notice) => void posted.push(notice),
-    createAction: ActionFactory.create,
-    removeUnique() {},
-  });
-  const { module } = await startComputer();
-  token = await plugIn(await loadToken(module!, initializeToken(module!, 'Halvern Vaultline')));
-  const { error } = await DeviceManager.getInstance().register(signInAs(world, 'mara'));
-  expect(error).toBe('');
-  return () => world.stop();
-});
-
-beforeEach(() => {
-  posted.length = 0;
-  world.overrides = [];
-  world.state.enrollments = [];
-  world.state.certificates = [];
-  typePins(PIN);
-});
-
-async function plugIn(found: BaseToken): Promise<BaseToken> {
-  found.hash = found.calcHash();
-  TokenManager.getInstance().tokens.set(found.id, found);
-  return found;
-}
-
-const profileNamed = (name: string) => world.state.profiles.find((profile) => profile.name === name)!;
-
-/** The user's certificates of the profile "Sign-in" that the program has, each with whether its key is there. */
-function holdings(): Map<string, boolean> {
-  const own = registry.getAll().filter(({ isCA }) => !isCA);
-  return new Map(own.map(({ thumbprintSha256, privateKeyId }) => [thumbprintSha256, privateKeyId !== '']));
-}
+signInOnce('mara');
 
 const noticesFor = (name: string) =>
   posted
@@ -91,34 +47,6 @@ it('gets the certificate of an automatic profile, offers the others, and then ha
   expect(noticesFor('Sign-in')).toEqual([]);
   expect(world.calls.slice(before).map(({ method }) => method)).not.toContain('POST');
 });
-
-/** For somebody else's key. */
-async function foreignCertificate(): Promise<object> {
-  const { certificate } = await issue({ subject: [['CN', 'Somebody else']] });
-  return { certType: 'X509', cert: Buffer.from(toDer(certificate)).toString('base64') };
-}
-
-const enroll = (profile: string, tokenId = token.id) =>
-  registry.enroll({ tokenId, profileId: profileNamed(profile).id, nvp: new Map() });
-
-async function logIn(): Promise<void> {
-  typePins(PIN);
-  await token.loginByPinPad('test');
-  await registry.load();
-}
-
-/** The profile "Sign-in" with another policy, for both sides. */
-async function withPolicy(changes: Partial<Profile['policy']>, work: () => Promise<void>): Promise<void> {
-  const profile = profileNamed('Sign-in');
-  const { policy } = profile;
-  profile.policy = { ...policy, ...changes };
-  try {
-    await work();
-  } finally {
-    profile.policy = policy;
-    await ProfileManager.getInstance().getAll(true);
-  }
-}
 
 describe('When', () => {
   it.each<{ name: string; error: string | RegExp; obstacle: Override | (() => Promise<Override>) }>([
@@ -174,7 +102,7 @@ describe('When', () => {
 
   it('somebody has to approve the request, it waits', async () => {
     await logIn();
-    await withPolicy({ manualApproval: true }, async () => {
+    await withPolicy('Sign-in', { manualApproval: true }, async () => {
       const { enrollmentId, ...result } = await enroll('Sign-in');
       expect(result).toMatchObject({ success: false, error: '', status: 'PENDING' });
       await CertMgmtService.getInstance().enrollCheck();
@@ -187,7 +115,7 @@ describe('When', () => {
       onClosed?.(false);
       return true;
     });
-    await withPolicy({ requireAdobeTnc: true }, () => CertMgmtService.getInstance().enrollCheck());
+    await withPolicy('Sign-in', { requireAdobeTnc: true }, () => CertMgmtService.getInstance().enrollCheck());
     expect(noticesFor('Sign-in')).toEqual([
       ['action.title.auto-enroll-failure', 'Terms and conditions declined'],
     ]);
@@ -241,9 +169,7 @@ describe('While the web service issues the certificate', () => {
     world.overrides = [{ path: '/api/v1/cert/issuance', delayMs: 500 }];
     const enrolling = enroll('Sign-in');
     await waitForIssuance();
-    const old = token;
-    token = await plugIn(await loadToken(old.module!, old.slot));
-    old.release();
+    await reloadToken();
     expect(await enrolling).toMatchObject({ success: true, error: '' });
   });
 });

@@ -34,6 +34,7 @@ const scripts: PostScripts = {
   },
 };
 connectCertOps({
+  pendingRenewals: { getIds: async () => [], add() {}, remove() {} },
   scripts,
   terms: { isOpen: () => false, openDialog: vi.fn(), closeDialog() {} },
   getPackagedVersion: async () => '1',

@@ -1,0 +1,276 @@
+import { afterEach, describe, expect, it, vi } from 'vitest';
+import { KeyStoreIds } from '../../../common/enums';
+import { getSignFormatFromKeyType } from '../../../common/key-family';
+import { createCryptoki } from '../../../companions/hvswkeystore';
+import { makeDevice } from '../../../testbed/harness/key-stores';
+import { loadToken, openModule, typePins } from '../../../testbed/harness/tokens';
+import type { Override } from '../../../testbed/world/world';
+import type { BaseToken } from '../../token/base-token';
+import { TokenManager } from '../../token/token-manager';
+import { CertMgmtService } from '../cert-mgmt-service';
+import { certOpsHooks } from '../certops-hooks';
+import {
+  enroll,
+  foreignCertificate,
+  holdings,
+  logIn,
+  plugIn,
+  posted,
+  profileNamed,
+  registry,
+  signInOnce,
+  token,
+  withPolicy,
+  world,
+} from './computer.fixture';
+
+vi.mock(import('../../core/library-paths'), () => import('../../../testbed/harness/library-folder'));
+
+signInOnce('tomas');
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+/** Certificates of a year can be renewed in their last 30 days. */
+const enterWindow = () => vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 340 * 86_400_000 });
+const check = () => CertMgmtService.getInstance().renewCheck();
+
+function answerTerms(isAccepted: boolean): void {
+  vi.spyOn(certOpsHooks.terms, 'openDialog').mockImplementation(async (_id, _type, onClosed) => {
+    onClosed?.(isAccepted);
+    return true;
+  });
+}
+
+/** Signs with the certificate's key, and checks the signature by the certificate. */
+async function sign(certId: string, holder = token): Promise<string> {
+  const { keyType } = registry.get(certId, holder.id)!;
+  const algorithms: Record<string, string> = { RSA: 'sha256WithRSAEncryption', ECDSA: 'ecdsaWithSha256' };
+  const { error } = await holder.sign(
+    certId,
+    algorithms[keyType] ?? keyType,
+    getSignFormatFromKeyType(keyType),
+    Buffer.from('Hello').toString('base64'),
+  );
+  return error;
+}
+
+const lastNotice = () => [posted.at(-1)?.titleId, posted.at(-1)?.messageParm?.error];
+const SUCCESS = ['notice.title.auto-renew-success', undefined];
+
+it.each(['Sign-in', 'Documents', 'Elliptic curve', 'ML-DSA', 'SLH-DSA'])(
+  'renews a certificate of "%s" at the first check in its window, and leaves the old one its key',
+  async (name) => {
+    await logIn();
+    answerTerms(true);
+    await withPolicy(name, { autoEnroll: true }, async () => {
+      const old = await enroll(name);
+      expect(old.error).toBe('');
+      await check();
+      expect(posted).toEqual([]);
+      enterWindow();
+      await check();
+      expect(posted.map(({ titleId }) => titleId)).toEqual([SUCCESS[0]]);
+      const [before, after, ...others] = world.state.certificates.map(({ record }) => record);
+      expect([before!.isRenewed, others]).toEqual([true, []]);
+      expect(holdings().get(after!.thumbprintSha256)).toBe(true);
+      expect(await sign(old.certId)).toBe('');
+      expect(await sign(registry.getCertByThumbPrintSha256(after!.thumbprintSha256)!.id)).toBe('');
+      await check();
+      expect(world.state.certificates).toHaveLength(2);
+    });
+  },
+);
+
+describe('When', () => {
+  /** Its path begins with that of the call for the certificate. */
+  const requestPasses: Override = { path: '/api/v1/cert/renewal-enrollment' };
+
+  it.each<{ name: string; error: string | RegExp; answers: () => Override[] | Promise<Override[]> }>([
+    {
+      name: 'the web service is down',
+      error: /^Cannot connect to server http:..localhost/,
+      answers: () => [{ path: '/api/v1/health', isDown: true }],
+    },
+    {
+      name: 'it goes down before the request',
+      error: 'socket hang up',
+      answers: () => [{ ...requestPasses, isDown: true }],
+    },
+    {
+      name: 'somebody has to approve the request',
+      error: 'Enrollment status is not in READY state',
+      answers: () => [{ ...requestPasses, body: { id: '1', status: 'PENDING' } }],
+    },
+    {
+      name: 'it goes down before the certificate',
+      error: 'socket hang up',
+      answers: () => [requestPasses, { path: '/api/v1/cert/renewal', isDown: true }],
+    },
+    {
+      name: 'it sends one for another key',
+      error: /^Certificate renewed but failed to import certificate because 'Failed to find private key.'/,
+      answers: async () => [
+        requestPasses,
+        { path: '/api/v1/cert/renewal', body: await foreignCertificate() },
+      ],
+    },
+  ])('$name, the old certificate stays in use and the next check renews it', async ({ error, answers }) => {
+    await logIn();
+    await withPolicy('Elliptic curve', { autoEnroll: true }, async () => {
+      const { certId } = await enroll('Elliptic curve');
+      const before = holdings();
+      world.overrides = await answers();
+      const { id: profileId } = profileNamed('Elliptic curve');
+      const { id: hksCertId } = world.state.certificates[0]!.record;
+      const result = await registry.renew({ tokenId: token.id, profileId, hksCertId });
+      expect(result).toMatchObject({ success: false, error: expect.stringMatching(error) });
+      await registry.load();
+      expect(holdings()).toEqual(before);
+      expect(await sign(certId)).toBe('');
+
+      world.overrides = [];
+      enterWindow();
+      await check();
+      expect(lastNotice()).toEqual(SUCCESS);
+    });
+  });
+
+  it('the user declines the terms or gives up at the PIN window, the notice says so and no request goes out', async () => {
+    await logIn();
+    await withPolicy('Documents', { autoEnroll: true }, async () => {
+      await enroll('Documents');
+      const { length } = world.state.enrollments;
+      enterWindow();
+      answerTerms(false);
+      await check();
+      expect(lastNotice()).toEqual(['action.title.auto-renew-failure', 'Terms and conditions declined']);
+      answerTerms(true);
+      await token.logout();
+      typePins();
+      await check();
+      expect(lastNotice()).toEqual([
+        'action.title.auto-renew-failure',
+        'Failed to sign with cert with error=User canceled the login operation.',
+      ]);
+      expect(world.state.enrollments).toHaveLength(length);
+    });
+  });
+
+  it('the profile asks for another kind of key by now, the old key still proves itself', async () => {
+    await logIn();
+    await withPolicy('Elliptic curve', { autoEnroll: true }, async () => {
+      await enroll('Elliptic curve');
+      const profile = profileNamed('Elliptic curve');
+      const { x509 } = profile;
+      const { signature, subjectPublicKeyInfo } = profileNamed('Sign-in').x509;
+      profile.x509 = { ...x509, signature, subjectPublicKeyInfo };
+      enterWindow();
+      await check();
+      profile.x509 = x509;
+      expect(lastNotice()).toEqual(SUCCESS);
+      const { thumbprintSha256 } = world.state.certificates[1]!.record;
+      expect(registry.getCertByThumbPrintSha256(thumbprintSha256)?.keyType).toBe('RSA');
+    });
+  });
+});
+
+describe('A certificate on a token that can be pulled out', () => {
+  const waiting = () => certOpsHooks.pendingRenewals.getIds();
+  const HARDWARE = 'Hardware token';
+  const device = makeDevice('card', ['Card']);
+  device.plug('Card');
+  const module = openModule(createCryptoki(device.library), { id: KeyStoreIds.ETOKEN, removable: true });
+
+  async function plugCard(): Promise<BaseToken> {
+    device.plug('Card');
+    const card = await plugIn(await loadToken(module, 0));
+    await registry.loadByTokenHash(card.hash);
+    return card;
+  }
+
+  function pullCard(card: BaseToken): void {
+    device.plug();
+    module.lib.C_GetSlotList(true);
+    TokenManager.getInstance().tokens.delete(card.id);
+    registry.deleteByTokenHash(card.hash);
+  }
+
+  it('waits for its token, and is renewed as soon as that is there', async () => {
+    let card = await plugCard();
+    await withPolicy(HARDWARE, { autoEnroll: true }, async () => {
+      const { certId } = await enroll(HARDWARE, card.id);
+      pullCard(card);
+      enterWindow();
+      await check();
+      await check();
+      const { id } = world.state.certificates[0]!.record;
+      expect(posted.map(({ messageId, uniqueId }) => [messageId, uniqueId])).toEqual(
+        Array(2).fill(['notice.msg.auto-renew-cert-not-found', `RenewCertAction-${id}`]),
+      );
+      await CertMgmtService.getInstance().autoRenewPending();
+      expect(await waiting()).toEqual([id]);
+
+      card = await plugCard();
+      await CertMgmtService.getInstance().autoRenewPending();
+      expect(lastNotice()).toEqual(SUCCESS);
+      expect(await waiting()).toEqual([]);
+      expect(registry.get(certId, card.id)).toBeDefined();
+      pullCard(card);
+    });
+  });
+
+  it('keeps its key when the token goes during the renewal, and the new one can be resumed', async () => {
+    let card = await plugCard();
+    const { certId } = await enroll(HARDWARE, card.id);
+    const { id: profileId } = profileNamed(HARDWARE);
+    const { id: hksCertId } = world.state.certificates[0]!.record;
+    world.overrides = [{ path: '/api/v1/cert/renewal', delayMs: 500 }];
+    const renewing = registry.renew({ tokenId: card.id, profileId, hksCertId });
+    await vi.waitFor(() => expect(world.state.enrollments).toHaveLength(2), { timeout: 30_000 });
+    pullCard(card);
+    expect(await renewing).toMatchObject({
+      success: false,
+      error: expect.stringMatching(/^Certificate renewed but failed to import/),
+    });
+    card = await plugCard();
+    expect(await sign(certId, card)).toBe('');
+    const { id, thumbprintSha256 } = world.state.certificates[1]!.record;
+    const resumed = await registry.resume({ tokenId: card.id, profileId, hksCertId: id });
+    expect(resumed).toMatchObject({ success: true, error: '', cert: { thumbprintSha256 } });
+    expect(await sign(resumed.certId, card)).toBe('');
+    pullCard(card);
+  });
+
+  it('is left alone where only software tokens are allowed: it is on another computer', async () => {
+    await logIn();
+    await withPolicy('Elliptic curve', { autoEnroll: true }, async () => {
+      const { certId } = await enroll('Elliptic curve');
+      await token.deleteCert(certId);
+      enterWindow();
+      await check();
+      expect([posted, await waiting()]).toEqual([[], []]);
+    });
+  });
+});
+
+it('offers the renewal where the profile leaves it to the user, who can do it once', async () => {
+  await logIn();
+  await enroll('Elliptic curve');
+  enterWindow();
+  await check();
+  const { id: hksCertId } = world.state.certificates[0]!.record;
+  const { id: profileId } = profileNamed('Elliptic curve');
+  expect(posted).toMatchObject([
+    {
+      titleId: 'action.title.renew-cert',
+      uniqueId: `RenewCertAction-${hksCertId}`,
+      actionParm: { hksCertId, profileId },
+    },
+  ]);
+  const renew = () =>
+    CertMgmtService.getInstance().renew({ operation: 'renew', tokenId: token.id, profileId, hksCertId });
+  expect(await renew()).toMatchObject({ success: true, result: { type: 'renew', hkwWebStatus: 'VALID' } });
+  expect(await renew()).toMatchObject({ success: false, error: 'Certificate has already been renewed.' });
+});

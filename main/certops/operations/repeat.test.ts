@@ -1,0 +1,122 @@
+import { constants, publicEncrypt, X509Certificate } from 'node:crypto';
+import { afterEach, describe, expect, it, vi } from 'vitest';
+import { CertStatus } from '../../../common/enums';
+import { decide, setCertificateStatus } from '../../../testbed/world/control';
+import { t } from '../../locales';
+import { Certificate } from '../../pki/certificate';
+import { CertMgmtService } from '../cert-mgmt-service';
+import { certOpsHooks } from '../certops-hooks';
+import {
+  enroll,
+  holdings,
+  logIn,
+  posted,
+  profileNamed,
+  registry,
+  signInOnce,
+  token,
+  withPolicy,
+  world,
+} from './computer.fixture';
+
+vi.mock(import('../../core/library-paths'), () => import('../../../testbed/harness/library-folder'));
+
+signInOnce('tomas');
+afterEach(() => {
+  vi.restoreAllMocks();
+});
+
+const check = () => CertMgmtService.getInstance().recoverCheck();
+
+describe('A key that the web service keeps', () => {
+  const MAIL = 'Email encryption';
+  const AUTOMATIC = { hkwRecover: { enable: true, auto: true } };
+
+  it('comes back to a computer without it, and decrypts what was encrypted for it', async () => {
+    await logIn();
+    const { certId, error } = await enroll(MAIL);
+    expect(error).toBe('');
+    const { id, cert, thumbprintSha256 } = world.state.certificates[0]!.record;
+    const padding = constants.RSA_PKCS1_PADDING;
+    const secret = publicEncrypt({ key: new X509Certificate(cert!).publicKey, padding }, Buffer.from('Hi'));
+    await token.deleteCert(certId);
+    await check();
+    expect(posted.map(({ titleId, uniqueId }) => [titleId, uniqueId])).toEqual([
+      ['action.title.recover-key', `RecoverKeyAction-${id}`],
+    ]);
+
+    await withPolicy(MAIL, AUTOMATIC, check);
+    expect(posted.at(-1)?.titleId).toBe('notice.title.auto-recover-success');
+    const back = registry.getCertByThumbPrintSha256(thumbprintSha256)!;
+    const { datab64 } = await token.decrypt(back.id, 'RSAES-PKCS1-v1_5', '', secret.toString('base64'));
+    expect(Buffer.from(datab64, 'base64').toString()).toBe('Hi');
+    posted.length = 0;
+    await withPolicy(MAIL, AUTOMATIC, check);
+    expect(posted).toEqual([]);
+  });
+
+  it('comes back for each certificate, and the scripts run for the one that is still in use', async () => {
+    await logIn();
+    const first = await enroll(MAIL);
+    setCertificateStatus(world, world.state.certificates[0]!.record.id, CertStatus.REVOKED);
+    world.state.certificates[0]!.record.notAfter = new Date().toISOString();
+    const second = await enroll(MAIL);
+    for (const { certId } of [first, second]) await token.deleteCert(certId);
+    const runPostActions = vi
+      .spyOn(certOpsHooks.scripts, 'runPostActions')
+      .mockResolvedValue([{ success: true, error: '' } as never]);
+    const [script] = world.state.profiles.flatMap(({ policy }) => policy.scriptData ?? []);
+    const scriptData = [{ ...script!, enabled: true, platform: certOpsHooks.scripts.platform }];
+    await withPolicy(MAIL, { ...AUTOMATIC, scriptData }, check);
+    expect(posted.map(({ titleId }) => titleId)).toEqual([
+      'notice.title.auto-recover-success-pp-skip',
+      'notice.title.auto-recover-success-w-pp',
+    ]);
+    expect(runPostActions.mock.calls.map(([, { thumbprintSha256 }]) => thumbprintSha256)).toEqual([
+      second.cert!.thumbprintSha256,
+    ]);
+  });
+});
+
+describe('A certificate that was approved later', () => {
+  const NAME = 'Elliptic curve';
+
+  async function approve(): Promise<string> {
+    const { enrollmentId, status } = await enroll(NAME);
+    expect(status).toBe('PENDING');
+    await decide(world, enrollmentId, 'ISSUED');
+    await CertMgmtService.getInstance().getAllCertProfiles(true);
+    return world.state.certificates.at(-1)!.record.id;
+  }
+
+  const resume = (hksCertId: string) =>
+    registry.resume({ tokenId: token.id, profileId: profileNamed(NAME).id, hksCertId });
+
+  it('comes to its key, and the web service hears of it', async () => {
+    await logIn();
+    await withPolicy(NAME, { manualApproval: true }, async () => {
+      const result = await resume(await approve());
+      expect(result).toMatchObject({ success: true, error: '', hkwWebStatus: 'VALID' });
+      const { needResume, thumbprintSha256 } = world.state.certificates[0]!.record;
+      expect([needResume, holdings().get(thumbprintSha256)]).toEqual([false, true]);
+    });
+  });
+
+  it('does not come to a token without its key', async () => {
+    await logIn();
+    await withPolicy(NAME, { manualApproval: true }, async () => {
+      const id = await approve();
+      const { record } = world.state.certificates[0]!;
+      const certificate = Certificate.parsePEM(record.cert!);
+      for (const type of ['private', 'public'] as const) {
+        const key = await token.findKeyByCert(type, certificate);
+        await token.crypto!.keyStorage.removeItem(key!.id);
+      }
+      const before = holdings();
+      const { success, error } = await resume(id);
+      expect([success, error]).toEqual([false, t('error.resume-private-key-not-found')]);
+      await registry.load();
+      expect([holdings(), record.needResume]).toEqual([before, true]);
+    });
+  });
+});
