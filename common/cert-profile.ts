@@ -52,8 +52,8 @@ export interface ScriptInfo {
   name: string;
   version: string;
   extension: string;
-  /** "system" or "custom" for a script. */
-  type: string | { processName: 'delete-inactive-certs' };
+  /** "system" or "custom" for a script. The program's own actions have a name, such as "delete-inactive-certs". */
+  type: string | { processName: string };
   platform: string;
   body: string;
   args?: string[];

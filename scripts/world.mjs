@@ -32,6 +32,7 @@ export async function startWorld() {
   }
   return {
     VITE_SIGN_IN_HOST: `http://localhost:${port}`,
+    HKW_UPDATE_SERVER: `http://localhost:${port}/updates`,
     HVTLSCLIENT_PORT: String(tlsPort),
     HKW_OVERRIDE_CUSTOM_PP_SIGNER_ROOT: authority,
     NODE_EXTRA_CA_CERTS: trustedAuthorities(),

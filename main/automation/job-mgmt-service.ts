@@ -5,6 +5,7 @@ import { DeviceManager } from '../server/device/device-manager';
 import { TokenManager } from '../token/token-manager';
 import { JobManager } from './job-manager';
 import { NotifyManager } from './notices/notify-manager';
+import { UpdateService } from './updates/update-service';
 
 /** Starts the periodic jobs. They go on for the life of the process. */
 export class JobMgmtService extends Service {
@@ -26,6 +27,7 @@ export class JobMgmtService extends Service {
     jobs.register('DeviceCertReissue', async () => DeviceManager.getInstance().deviceCertReissue());
     jobs.register('EnrollCheck', () => CertMgmtService.getInstance().enrollCheck());
     jobs.register('RenewCheck', () => CertMgmtService.getInstance().renewCheck());
+    jobs.register('AutoUpdateCheck', () => UpdateService.getInstance().autoUpdateCheck());
     jobs.executeAll();
   }
 

@@ -195,7 +195,13 @@ it.each([
   [
     'service',
     undefined,
-    { success: true, services: [{ name: 'LogMgmtService' }, {}, { status: 'ACTIVE' }, {}, {}] },
+    {
+      success: true,
+      services: expect.arrayContaining([
+        expect.objectContaining({ name: 'LogMgmtService' }),
+        expect.objectContaining({ status: 'ACTIVE' }),
+      ]),
+    },
   ],
   ['refresh', {}, { error: '' }],
   ['refresh', undefined, { success: true }],

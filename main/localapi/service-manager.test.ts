@@ -30,7 +30,9 @@ it('starts, lists and stops the services in their order, past a failed and a dis
     'LogMgmtService INACTIVE',
     'TokenMgmtService ACTIVE',
     'CertMgmtService ACTIVE',
+    'PostScriptService ACTIVE',
     'AuthMgmtService ACTIVE',
+    'UpdateService ACTIVE',
     'JobMgmtService ACTIVE',
   ];
   expect(states()).toEqual(running);

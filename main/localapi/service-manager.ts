@@ -1,5 +1,7 @@
 import AsyncLock from 'async-lock';
 import { JobMgmtService } from '../automation/job-mgmt-service';
+import { PostScriptService } from '../automation/scripts/post-script-service';
+import { UpdateService } from '../automation/updates/update-service';
 import { CertMgmtService } from '../certops/cert-mgmt-service';
 import { Logger } from '../core/logger';
 import { Misc } from '../core/misc';
@@ -15,7 +17,9 @@ const SERVICES: readonly { getInstance(): Service }[] = [
   LogMgmtService,
   TokenMgmtService,
   CertMgmtService,
+  PostScriptService,
   AuthMgmtService,
+  UpdateService,
   JobMgmtService,
 ];
 

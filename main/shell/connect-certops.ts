@@ -1,7 +1,7 @@
 import { pendingRenewals } from '../automation/pending-renewals';
+import { PostActionManager } from '../automation/scripts/post-action-manager';
 import { CertManager } from '../certops/cert-manager';
-import { connectCertOps, type PostScripts } from '../certops/certops-hooks';
-import { Misc } from '../core/misc';
+import { connectCertOps } from '../certops/certops-hooks';
 import { AppContext } from './app-context';
 import { IPCClient } from './ipc-client';
 import { TncManager } from './tnc-manager';
@@ -17,8 +17,8 @@ export function connectCertificateOperations(): void {
       openDialog: (...page) => terms.openDialog(...page),
       closeDialog: () => void terms.closeDialog(),
     },
-    scripts: noScripts,
     pendingRenewals,
+    scripts: PostActionManager.getInstance(),
     getPackagedVersion: (component) => context.getPackagedVersion(component),
     iconPath: context.aboutIconPath,
     showDevTools: context.showDevTools,
@@ -27,14 +27,3 @@ export function connectCertificateOperations(): void {
   IPCClient.addWindow('tnc', () => terms.dialog);
   context.windowsToClose.push(() => certificates.closeDialog());
 }
-
-/** The program runs no scripts yet. A profile that has some is told to have failed at them. */
-const noScripts: PostScripts = {
-  platform: Misc.isWin() ? 'win' : Misc.isMac() ? 'mac' : 'lin',
-  async runPostActions() {
-    throw new Error('Method not implemented.');
-  },
-  setCache: async () => {},
-  getCacheBySpkiHash: async () => [],
-  removeCacheByCertSpkiHash: async () => {},
-};

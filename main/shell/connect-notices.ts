@@ -24,6 +24,7 @@ export function connectNoticeStore(): void {
     updateTrayIcon: () => context.updateTrayIcon(),
     updateBadge: () => context.updateBadge(),
     imageFolder: context.trayIconPath,
+    iconPath: context.aboutIconPath,
     getPackagedVersion: (component) => context.getPackagedVersion(component),
   });
   registerActions();

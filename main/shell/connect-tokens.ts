@@ -1,4 +1,5 @@
 import { IPCMessage } from '../../common/ipc-message';
+import { cleanUpOnDelete } from '../automation/scripts/rerun-notices';
 import { CertManager } from '../certops/cert-manager';
 import { CertMgmtService } from '../certops/cert-mgmt-service';
 import { connectTokenFactory } from '../pkcs11/slot-token';
@@ -28,8 +29,7 @@ export function connectTokens(): void {
     renewPending: () => CertMgmtService.getInstance().autoRenewPending(),
     getIssuedCerts: () => HksCertManager.getInstance().getAll(false, false, false),
     getProfiles: () => ProfileManager.getInstance().getAll(false, false),
-    // No scripts run yet, so there are no notices about them.
-    cleanUpOnDelete: async () => {},
+    cleanUpOnDelete,
   });
   AppContext.getInstance().windowsToClose.push(() => PINDialog.dialog?.close());
 }

@@ -1,5 +1,6 @@
 import { desktop } from '../../platform/desktop';
 import { NotifyManager } from '../automation/notices/notify-manager';
+import { PostActionManager } from '../automation/scripts/post-action-manager';
 import { Logger } from '../core/logger';
 import { Misc } from '../core/misc';
 import { AppContext } from './app-context';
@@ -51,6 +52,7 @@ export function registerEvents(): void {
   registerRequests();
   app.listen('main', (message) => IPCClient.recv(message));
   app.listen('netstat', (status) => log.debug(`IPC-RECV(netstat):${status}`));
+  app.handle('postscripts', (tokenId) => PostActionManager.getInstance().getCachesOfToken(tokenId));
   app.handle('main', (message) => {
     if (message === undefined || message === null) throw new Error('Argument not found');
     return IPCClient.invk(message);

@@ -1,6 +1,7 @@
 import { IPCMessage } from '../../common/ipc-message';
 import { desktop } from '../../platform/desktop';
 import type { Menu, MenuItem } from '../../platform/desktop/types';
+import { UpdateService } from '../automation/updates/update-service';
 import { ConfigManager } from '../core/config/config-manager';
 import { LANG_MAP } from '../core/context-utils';
 import { Logger } from '../core/logger';
@@ -48,6 +49,7 @@ export class DefaultMenu {
           enabled: setting.autoUpdateSource === 'config',
           click: () => DefaultMenu.clickAutoUpdate(),
         },
+        { type: 'item', label: t('menu.check-updates'), click: () => DefaultMenu.createUpdateDialog() },
       ],
     };
   }
@@ -72,6 +74,17 @@ export class DefaultMenu {
     const autoUpdate = !setting.autoUpdate;
     ConfigManager.getInstance().update({ setting: { autoUpdate, autoUpdateSource } });
     log.info(`clickAutoUpdate(): Changed autoUpdate setting to=${autoUpdate}`);
+  }
+
+  static async createUpdateDialog(): Promise<void> {
+    const answer = await desktop().showMessageBox({
+      type: 'info',
+      title: t('dialog.update.check'),
+      message: t('dialog.update.check-msg'),
+      buttons: ['Yes', 'No'],
+      icon: AppContext.getInstance().aboutIconPath,
+    });
+    if (answer === 0) await UpdateService.getInstance().checkForUpdates(true);
   }
 
   static async clickAbout(): Promise<void> {

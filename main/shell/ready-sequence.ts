@@ -2,6 +2,7 @@ import { release, version } from 'node:os';
 import { IPCMessage } from '../../common/ipc-message';
 import { desktop } from '../../platform/desktop';
 import { defaultSession } from '../../platform/network';
+import { showRerunNotification } from '../automation/scripts/rerun-notices';
 import { ConfigManager } from '../core/config/config-manager';
 import { ContextUtils } from '../core/context-utils';
 import { Logger } from '../core/logger';
@@ -29,6 +30,7 @@ const STEPS: readonly [label: string, step: (startMs: number) => unknown][] = [
     '3) Initialize Widget (Locale and Task Tray) ',
     () => AppContext.getInstance().createTray(MenuFactory.create),
   ],
+  ['5) Show rerun notification for failed postscripts if required', showRerunNotification],
   ['6) Try device token login', checkDeviceToken],
   ['7) Notify for sign-in if configured', notifyForSignIn],
   ['9) App Ready Message ', tellReady],

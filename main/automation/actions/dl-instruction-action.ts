@@ -1,8 +1,7 @@
 import { ActionType } from '../../../common/enums';
-import { IPCMessage } from '../../../common/ipc-message';
 import { Action } from '../../../common/notice';
 import type { Result } from '../../../common/result';
-import { noticeSurface } from '../notices/notice-surface';
+import { askDashboard } from './ask-dashboard';
 
 /** Has the dashboard download the instructions of a certificate profile, `profileId` in `actionParm`. */
 export class DLInstructionAction extends Action {
@@ -12,16 +11,7 @@ export class DLInstructionAction extends Action {
   override os = true;
 
   async execute(): Promise<Result> {
-    const { actionParm } = this;
-    if (!actionParm['profileId']) return { success: false, error: 'profileId is not set.' };
-    await noticeSurface.openDashboard();
-    await noticeSurface.sendToWindows(
-      IPCMessage.create('ActionManager', {
-        type: 'Action',
-        actionType: ActionType.DLInstructionAction,
-        data: actionParm,
-      }),
-    );
-    return { success: true, error: '' };
+    if (!this.actionParm['profileId']) return { success: false, error: 'profileId is not set.' };
+    return askDashboard(ActionType.DLInstructionAction, this.actionParm);
   }
 }

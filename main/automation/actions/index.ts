@@ -2,6 +2,7 @@ import { ActionType } from '../../../common/enums';
 import { CertMgmtService } from '../../certops/cert-mgmt-service';
 import { ApplyPINPolicyAction } from '../../core/apply-pin-policy-action';
 import { AuthMgmtService } from '../../server/sign-in/auth-mgmt-service';
+import { UpdateService } from '../updates/update-service';
 import { ActionFactory } from './action-factory';
 import { DLInstructionAction } from './dl-instruction-action';
 import { EnrollCertAction } from './enroll-cert-action';
@@ -11,7 +12,9 @@ import { RegisterHVLProviderAction } from './register-hvl-provider-action';
 import { RegisterHVLTokenAction } from './register-hvl-token-action';
 import { RenewCertAction } from './renew-cert-action';
 import { RetryJobAction } from './retry-job-action';
+import { RunScriptsAction } from './run-scripts-action';
 import { SignInAction } from './sign-in-action';
+import { UpdateAppAction } from './update-app-action';
 
 /** Every kind of action that the program can run. */
 export function registerActions(): void {
@@ -37,4 +40,7 @@ export function registerActions(): void {
   ActionFactory.register(ActionType.RegisterHVLTokenAction, () => new RegisterHVLTokenAction());
   ActionFactory.register(ActionType.RetryJobAction, () => new RetryJobAction());
   ActionFactory.register(ActionType.SignInAction, () => new SignInAction(AuthMgmtService.getInstance()));
+  ActionFactory.register(ActionType.RunScriptsAction, () => new RunScriptsAction());
+  ActionFactory.register(ActionType.RerunPostScriptAction, () => new RunScriptsAction());
+  ActionFactory.register(ActionType.UpdateAppAction, () => new UpdateAppAction(UpdateService.getInstance()));
 }

@@ -9,6 +9,7 @@ export const surface = {
   updateTrayIcon: vi.fn(async () => {}),
   updateBadge: vi.fn(async () => {}),
   imageFolder: 'C:\\Users\\a & b#1\\win/',
+  iconPath: 'icon.png',
   getPackagedVersion: async () => '2.0',
 };
 connectNoticeSurface(surface);

@@ -10,6 +10,8 @@ export interface NoticeSurface {
   updateBadge(): Promise<void>;
   /** The folder of the images, with a separator at its end. */
   imageFolder: string;
+  /** The image in message boxes. */
+  iconPath: string;
   /** The version of a component that ships with the program. */
   getPackagedVersion(component: string): Promise<string>;
 }

@@ -1,20 +1,13 @@
 import type { IncomingMessage } from 'node:http';
 import AsyncLock from 'async-lock';
-import {
-  type Credentials,
-  defaultSession,
-  isOnline,
-  type LoginRequest,
-  NetError,
-  resolveHost,
-} from '../../../platform/network';
+import { defaultSession, isOnline, NetError, resolveHost } from '../../../platform/network';
 import { t } from '../../locales';
-import { ConfigManager } from '../config/config-manager';
 import { NetConnException } from '../errors';
 import { Logger } from '../logger';
 import { Manager } from '../manager';
 import { Misc } from '../misc';
 import { ERR_KEY_MAP, ERR_PREFIX, type NetErrorEntry } from './net-errors';
+import { answerProxy } from './proxy-login';
 import { ProxyManager } from './proxy-manager';
 
 const log = Logger.getLogger('NetworkManager');
@@ -131,7 +124,7 @@ export class NetworkManager extends Manager {
         url,
         method,
         signal: limit.signal,
-        onLogin: this.loginHandler(),
+        onLogin: answerProxy(),
         ...encodeBody(headers, body),
       });
       // The limit goes on: a server that drips its answer must not keep all other requests waiting.
@@ -147,21 +140,6 @@ export class NetworkManager extends Manager {
     }
   }
 
-  private loginHandler(): (login: LoginRequest) => Credentials | undefined {
-    let isTried = false;
-    return (login) => {
-      log.info(`fetch():login event authInfo: ${JSON.stringify(login)}`);
-      try {
-        if (login.isProxy) return proxyCredentials(isTried);
-        log.warn('fetch():Unknown login event');
-        return undefined;
-      } finally {
-        isTried ||= login.isProxy;
-        log.debug('fetch():login event done');
-      }
-    };
-  }
-
   private toUserError(text: string, url: string, cause: Error): Error {
     log.error(`fetch():error event with error = ${text}`);
     if (cause.cause) log.error(`fetch():cause = ${Misc.getErrMsg(cause.cause)}`);
@@ -175,20 +153,6 @@ export class NetworkManager extends Manager {
     log.info(`fetch():error=${message}`);
     return new Error(message, { cause });
   }
-}
-
-/** Given once for a request: a second demand means that the proxy has refused them. */
-function proxyCredentials(isTried: boolean): Credentials {
-  if (isTried) {
-    log.error('fetch():login event: Proxy authentication failed');
-    throw new NetError('ERR_PROXY_CONNECTION_FAILED');
-  }
-  const authInfo = ConfigManager.getInstance().getProxySettings(true)?.authInfo;
-  if (authInfo?.type !== 'basic' || !authInfo.userName || !authInfo.password) {
-    log.error('fetch():login event: Proxy required authentication but no credentials found');
-    throw new NetError('ERR_TUNNEL_CONNECTION_FAILED');
-  }
-  return { userName: authInfo.userName, password: authInfo.password };
 }
 
 /** Aborts a request that takes too long. */

@@ -6,23 +6,18 @@ import { certificateCommands } from './certificates';
 import type { Handlers } from './command';
 import { profileCommands } from './profiles';
 import { programCommands } from './program';
+import { scriptCommands } from './scripts';
 import { tokenCommands } from './tokens';
 
 /** No part of the program runs these yet: they answer "Unknown Command". Whoever builds one takes its line out. */
-type NotBuilt =
-  | 'postactions'
-  | 'postscript'
-  | 'clientPolicy'
-  | 'proxy'
-  | 'localInfo'
-  | 'diagnostics/data'
-  | 'diagnostics/archive';
+type NotBuilt = 'clientPolicy' | 'proxy' | 'localInfo' | 'diagnostics/data' | 'diagnostics/archive';
 
 const handlers: Handlers<Exclude<CommandName, NotBuilt>> & { [Name in NotBuilt]?: never } = {
   ...tokenCommands,
   ...certificateCommands,
   ...accountCommands,
   ...profileCommands,
+  ...scriptCommands,
   ...actionCommands,
   ...programCommands,
 };

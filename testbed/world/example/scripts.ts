@@ -1,7 +1,7 @@
 import * as pkijs from 'pkijs';
 import type { ScriptInfo } from '../../../common/cert-profile';
 import { type Authorities, extension } from '../authority/authorities';
-import { createEcKey, toName } from '../certificates';
+import { createEcKey, type Identity, toName } from '../certificates';
 import { sign, toBase64 } from '../cms';
 
 const GREETING = `#!/bin/sh
@@ -20,34 +20,36 @@ fi
 test -e "$HOME/keyward-example" || exit 3
 `;
 
-/** Scripts for each platform, signed by somebody whom the root authority certifies for this alone. */
-export async function exampleScripts(authorities: Authorities): Promise<ScriptInfo[]> {
+/** Somebody whom the root authority certifies for signing code alone. */
+export async function createScriptSigner(authorities: Authorities, days = 3650): Promise<Identity> {
   const { keys, publicKey } = await createEcKey();
   const codeSigning = new pkijs.ExtKeyUsage({ keyPurposes: ['1.3.6.1.5.5.7.3.3'] });
-  const root = await authorities.get('root');
-  const certificate = await authorities.certify(root, {
+  const certificate = await authorities.certify(await authorities.get('root'), {
     subject: toName([
       ['CN', 'Example Script Signer'],
       ['O', 'Example'],
     ]),
     publicKey,
-    days: 3650,
+    days,
     extensions: [extension(pkijs.id_ExtKeyUsage, codeSigning.toSchema())],
   });
+  return { certificate, keys };
+}
 
+/** The body of a script as profiles hold it. */
+export async function signScript(signer: Identity, text: string): Promise<string> {
+  // The signed content is the file in base64.
+  const content = Buffer.from(text).toString('base64');
+  return toBase64(await sign(content, [signer], [signer.certificate]));
+}
+
+/** Scripts for each platform. */
+export async function exampleScripts(authorities: Authorities): Promise<ScriptInfo[]> {
+  const signer = await createScriptSigner(authorities);
   const script = async (id: string, name: string, platform: string, text: string): Promise<ScriptInfo> => {
-    // The signed content is the file in base64.
-    const content = Buffer.from(text).toString('base64');
-    const signed = await sign(content, [{ certificate, keys }], [certificate, root.certificate]);
     const kind = { extension: platform === 'win' ? 'ps1' : 'sh', type: 'custom', platform };
-    return {
-      id: `${id}-${platform}`,
-      name,
-      version: '1.0.0',
-      ...kind,
-      body: toBase64(signed),
-      enabled: true,
-    };
+    const body = await signScript(signer, text);
+    return { id: `${id}-${platform}`, name, version: '1.0.0', ...kind, body, enabled: true };
   };
   return Promise.all([
     script('greeting', 'Greeting', 'mac', GREETING),

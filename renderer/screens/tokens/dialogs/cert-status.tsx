@@ -1,8 +1,6 @@
-import { useContext, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { IPCMessage } from '../../../../common/ipc-message';
-import type { CertStatusResult, RevocationResult } from '../../../../common/revocation';
-import { IPCContext } from '../../../foundation/ipc-context';
+import type { RevocationResult } from '../../../../common/revocation';
+import { useCertStatus } from '../../../foundation/use-cert-status';
 import { CutText, HKWModal, HKWSpinner } from '../../../foundation/widgets';
 import { Tooltip } from '../../../kit';
 import type { CertDialogProps } from '../dialog-props';
@@ -57,31 +55,4 @@ function SourceRow({ source, result, error }: RevocationResult) {
       </dd>
     </div>
   );
-}
-
-/** Asks anew for each certificate. No status where the request fails. */
-function useCertStatus(tokenId: string, certThumbPrint: string) {
-  const { ipcInvoke } = useContext(IPCContext);
-  const [state, setState] = useState<{ status?: CertStatusResult; isLoading: boolean }>({ isLoading: true });
-  useEffect(() => {
-    let isWanted = true;
-    setState({ isLoading: true });
-    const request = IPCMessage.create('Dashboard', {
-      type: 'TokenCommand',
-      event: 'GetCertStatus',
-      tokenLabel: tokenId,
-      tokenId,
-      certThumbPrint,
-    });
-    ipcInvoke(request)
-      .then(({ data }) => data)
-      .catch(() => undefined)
-      .then((status) => {
-        if (isWanted) setState({ status, isLoading: false });
-      });
-    return () => {
-      isWanted = false;
-    };
-  }, [ipcInvoke, tokenId, certThumbPrint]);
-  return state;
 }

@@ -1,0 +1,201 @@
+import { randomUUID } from 'node:crypto';
+import { rmSync } from 'node:fs';
+import AsyncLock from 'async-lock';
+import type { ScriptInfo } from '../../../common/cert-profile';
+import { CertStatus } from '../../../common/enums';
+import type {
+  PostActionOptions,
+  PostActionOutcome,
+  PostActionParameter,
+  PostActionRun,
+} from '../../../common/post-action';
+import type { PostScripts } from '../../certops/certops-hooks';
+import { ConfigManager } from '../../core/config/config-manager';
+import { Logger } from '../../core/logger';
+import { Misc } from '../../core/misc';
+import { t } from '../../locales';
+import type { Certificate } from '../../pki/certificate';
+import { CMS } from '../../pki/cms';
+import { TokenManager } from '../../token/token-manager';
+import { DeleteInactiveCertsAction } from './delete-inactive-certs-action';
+import { executeScript } from './execute-script';
+import { orderOf, PostActionRunCache } from './post-action-run-cache';
+import { getScriptEnv } from './script-environment';
+import { isSystemScript, targetPlatform, validateScriptConfig, writeVerifiedScript } from './verified-script';
+
+const log = Logger.getLogger('PostActionManager');
+
+const LOCK = 'PostActionManagerLock';
+
+export const PP_TIMEOUT_MS_DEFAULT = 30_000;
+export const PP_TIMEOUT_MS_MIN = 1_000;
+export const PP_TIMEOUT_MS_MAX = 600_000;
+
+/**
+ * Runs what a profile wants done once a certificate is there: scripts that somebody trusted has signed, and actions of
+ * the program itself. What fails is kept, so that the user can run it again.
+ */
+export class PostActionManager implements PostScripts {
+  private static instance: PostActionManager | undefined;
+  private readonly lock = new AsyncLock({ maxPending: Number.POSITIVE_INFINITY });
+  private readonly cache = PostActionRunCache.getInstance();
+
+  static getInstance(): PostActionManager {
+    PostActionManager.instance ??= new PostActionManager();
+    return PostActionManager.instance;
+  }
+
+  get platform() {
+    return targetPlatform();
+  }
+
+  /** Sorts `actions` by their order. The outcomes stand in that order too. */
+  async runPostActions(
+    tokenId: string,
+    certificate: Certificate,
+    actions: PostActionParameter[],
+  ): Promise<PostActionOutcome[]> {
+    actions.sort((a, b) => orderOf({ scriptInfo: a.actionConfig }) - orderOf({ scriptInfo: b.actionConfig }));
+    const outcomes: PostActionOutcome[] = [];
+    for (const { actionConfig, options } of actions) {
+      outcomes.push(await this.runAction(tokenId, certificate, actionConfig, options));
+    }
+    return outcomes;
+  }
+
+  /** A script waits until the other programs of the computer find the certificate too. */
+  async runAction(
+    tokenId: string,
+    certificate: Certificate,
+    action: ScriptInfo,
+    options?: PostActionOptions,
+  ): Promise<PostActionOutcome> {
+    if (typeof action.type !== 'string') return this.runProcess(tokenId, certificate, action, options);
+    if (await TokenManager.getInstance().getToken(tokenId).getSyncedStatus(certificate)) {
+      return this.runScript(tokenId, certificate, action, options);
+    }
+    const outcome = failure(action, t('sync-cert-os-store.post-script-sync-error'));
+    this.keepOutcome(tokenId, certificate, action, outcome, options);
+    return outcome;
+  }
+
+  /** Never throws. Nothing is kept of a script that isn't signed or can't run here: to repeat it would not help. */
+  async runScript(
+    tokenId: string,
+    certificate: Certificate,
+    script: ScriptInfo,
+    options?: PostActionOptions,
+  ): Promise<PostActionOutcome> {
+    try {
+      validateScriptConfig(script);
+      if (certificate.tokenId !== tokenId) {
+        throw new Error("Certificate tokenId doesn't match with the given tokenId");
+      }
+      return await this.lock.acquire(LOCK, () => this.verifyAndRun(tokenId, certificate, script, options));
+    } catch (error) {
+      log.error(`runScript():${script.name}: ${Misc.getErrMsg(error)}`);
+      return failure(script, Misc.getErrMsg(error));
+    }
+  }
+
+  async setCache(run: PostActionRun): Promise<void> {
+    this.cache.keep(run);
+  }
+
+  /** In the order in which they should run again. */
+  getCachesOfToken(tokenId: unknown): PostActionRun[] {
+    const runs = this.cache.getAll().filter((run) => run.tokenId === tokenId);
+    return runs.sort((a, b) => orderOf(a) - orderOf(b));
+  }
+
+  async getCacheBySpkiHash(spkiHash: string): Promise<PostActionRun[]> {
+    return this.cache.getBySpkiHash(spkiHash);
+  }
+
+  async removeCacheByCertSpkiHash(spkiHash: string): Promise<void> {
+    this.cache.drop(this.cache.getBySpkiHash(spkiHash));
+  }
+
+  private async verifyAndRun(
+    tokenId: string,
+    certificate: Certificate,
+    script: ScriptInfo,
+    options?: PostActionOptions,
+  ): Promise<PostActionOutcome> {
+    let path: string;
+    try {
+      path = await writeVerifiedScript(script);
+    } catch (error) {
+      log.error(`verifyAndRun():${script.name}: ${Misc.getErrMsg(error)}`);
+      return failure(script, t('error.postscript.signature-invalid'));
+    }
+    try {
+      if (isSystemScript(script)) await trustPublisher(tokenId, script);
+      const env = getScriptEnv(certificate, options);
+      const timeout = getScriptTimeout(options);
+      const outcome = await executeScript(path, script, { env, timeout }, env.HV_LOCALE);
+      this.keepOutcome(tokenId, certificate, script, outcome, options);
+      return outcome;
+    } finally {
+      rmSync(path, { force: true });
+    }
+  }
+
+  private async runProcess(
+    tokenId: string,
+    certificate: Certificate,
+    action: ScriptInfo,
+    options?: PostActionOptions,
+  ): Promise<PostActionOutcome> {
+    let outcome = failure(action, t('error.postscript.unknown-error'));
+    if (typeof action.type !== 'string' && action.type.processName === 'delete-inactive-certs') {
+      const { id: certId, spkiHash: certSpkiHash } = certificate;
+      const run = { tokenId, certId, certSpkiHash, scriptInfo: action, options };
+      const { success, error } = await new DeleteInactiveCertsAction(run).execute();
+      const stdout = t('delete-inactive-cert.success');
+      outcome = success
+        ? { success, error, id: action.id, exitCode: 0, stdout, stderr: '' }
+        : failure(action, error);
+    }
+    this.keepOutcome(tokenId, certificate, action, outcome, options);
+    return outcome;
+  }
+
+  /** A success takes the earlier failure away. */
+  private keepOutcome(
+    tokenId: string,
+    { id: certId, spkiHash: certSpkiHash }: Certificate,
+    scriptInfo: ScriptInfo,
+    { success, error: lastSeenError }: PostActionOutcome,
+    options?: PostActionOptions,
+  ): void {
+    const run = { id: randomUUID(), tokenId, certId, certSpkiHash, scriptInfo, options, lastSeenError };
+    const earlier = this.cache.find(run);
+    if (!success) this.cache.keep(run);
+    else if (earlier) this.cache.drop([earlier]);
+  }
+}
+
+function failure({ id }: ScriptInfo, error: string): PostActionOutcome {
+  return { success: false, error, id, exitCode: -1, stdout: '', stderr: error };
+}
+
+/** A web page may ask for any time, but the program's other commands wait for the script. */
+export function getScriptTimeout({ timeout }: PostActionOptions = {}): number {
+  if (typeof timeout === 'number' && timeout > 0) return Math.min(timeout, PP_TIMEOUT_MS_MAX);
+  const { msTimeout } = ConfigManager.getInstance().getServiceConfig('PostScriptService').setting;
+  return Math.min(Math.max(Number(msTimeout) || PP_TIMEOUT_MS_DEFAULT, PP_TIMEOUT_MS_MIN), PP_TIMEOUT_MS_MAX);
+}
+
+/** Otherwise PowerShell would ask the user about a signer whom it doesn't know yet. */
+async function trustPublisher(tokenId: string, { body }: ScriptInfo): Promise<void> {
+  try {
+    const signer = await CMS.getSignerCertificate(body);
+    if (signer?.status !== CertStatus.VALID) return;
+    await TokenManager.getInstance()
+      .getToken(tokenId)
+      .installCertWindowsStore(signer.pem, 'TrustedPublisher');
+  } catch (error) {
+    log.error(`trustPublisher():${Misc.getErrMsg(error)}`);
+  }
+}

@@ -1,0 +1,31 @@
+import { type Credentials, type LoginRequest, NetError } from '../../../platform/network';
+import { ConfigManager } from '../config/config-manager';
+import { Logger } from '../logger';
+
+const log = Logger.getLogger('NetworkManager');
+
+/**
+ * Answers the proxies that one request meets. The configured credentials are given once: a second demand means that
+ * the proxy has refused them.
+ */
+export function answerProxy(): (login: LoginRequest) => Credentials | undefined {
+  let isTried = false;
+  return (login) => {
+    log.info(`fetch():login event authInfo: ${JSON.stringify(login)}`);
+    if (!login.isProxy) {
+      log.warn('fetch():Unknown login event');
+      return undefined;
+    }
+    if (isTried) {
+      log.error('fetch():login event: Proxy authentication failed');
+      throw new NetError('ERR_PROXY_CONNECTION_FAILED');
+    }
+    isTried = true;
+    const authInfo = ConfigManager.getInstance().getProxySettings(true)?.authInfo;
+    if (authInfo?.type !== 'basic' || !authInfo.userName || !authInfo.password) {
+      log.error('fetch():login event: Proxy required authentication but no credentials found');
+      throw new NetError('ERR_TUNNEL_CONNECTION_FAILED');
+    }
+    return { userName: authInfo.userName, password: authInfo.password };
+  };
+}

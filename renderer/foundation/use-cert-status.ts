@@ -1,0 +1,31 @@
+import { useContext, useEffect, useState } from 'react';
+import { IPCMessage } from '../../common/ipc-message';
+import type { CertStatusResult } from '../../common/revocation';
+import { IPCContext } from './ipc-context';
+
+/** Whether a certificate still counts. Asked anew for each; no status where the request fails. */
+export function useCertStatus(tokenId: string, certThumbPrint: string) {
+  const { ipcInvoke } = useContext(IPCContext);
+  const [state, setState] = useState<{ status?: CertStatusResult; isLoading: boolean }>({ isLoading: true });
+  useEffect(() => {
+    let isWanted = true;
+    setState({ isLoading: true });
+    const request = IPCMessage.create('Dashboard', {
+      type: 'TokenCommand',
+      event: 'GetCertStatus',
+      tokenLabel: tokenId,
+      tokenId,
+      certThumbPrint,
+    });
+    ipcInvoke(request)
+      .then(({ data }) => data)
+      .catch(() => undefined)
+      .then((status) => {
+        if (isWanted) setState({ status, isLoading: false });
+      });
+    return () => {
+      isWanted = false;
+    };
+  }, [ipcInvoke, tokenId, certThumbPrint]);
+  return state;
+}
