@@ -15,12 +15,14 @@ export interface Records {
 /** Brings all records up to date. */
 export async function readRecords(registry: CertManager): Promise<Records> {
   const certManager = HksCertManager.getInstance();
-  const [profiles, enrollments] = await Promise.all([
+  const answers = [
+    certManager.getAll(true),
     ProfileManager.getInstance().getAll(true),
     HksEnrollManager.getInstance().getAll(true),
-    certManager.getAll(true),
-    registry.load(),
-  ]);
+  ] as const;
+  // The web service answers one question after the other: the tokens are read while it is at the next.
+  const loaded = Promise.race(answers).then(() => registry.load());
+  const [, profiles, enrollments] = await Promise.all([...answers, loaded]);
   return { profiles, enrollments, certs: await certManager.getAll(false, true) };
 }
 
