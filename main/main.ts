@@ -1,48 +1,11 @@
-import { dirname, join } from 'node:path';
-import { useDesktop } from '../platform/desktop';
-import { createDesktop } from '../platform/desktop/create';
-import { appPaths } from '../platform/host';
+import { handOver } from '../platform/desktop/instance-lock';
+import { ADDRESS_FLAG } from '../platform/desktop/system-entries';
 import { HKW_HOME } from './core/context-utils';
-import { StartupError } from './core/errors';
-import { Logger } from './core/logger';
-import { Misc } from './core/misc';
-import { loadSequence } from './shell/load-sequence';
 
-/** The entry of the main process. What happens at the start, and in which order, stands in ./shell. */
+// The system starts the program once more for each address, such as the answer to a sign-in. The user waits for it,
+// so the instance that runs gets it before the rest has loaded.
+const isMessenger = process.argv.at(-2) === ADDRESS_FLAG;
+const handover = { argv: process.argv, workingFolder: process.cwd(), data: undefined };
+if (isMessenger && (await handOver(HKW_HOME, handover))) process.exit(0);
 
-// A terminal can close at any time. Unheard, the error of a lost line would be logged, and that line lost again.
-for (const output of [process.stdout, process.stderr]) output.on('error', () => {});
-
-// Windows looks for programs in the working folder first, and whoever fills a folder of downloads must not
-// choose what runs.
-if (process.platform === 'win32') process.chdir(dirname(process.execPath));
-
-const desktop = createDesktop({
-  name: 'Halvern Keyward',
-  home: HKW_HOME,
-  pages: join(appPaths.application, 'dist/renderer'),
-  bridgeScript: join(appPaths.application, 'dist/bridge/bridge.js'),
-  log: Logger.getLogger('Desktop'),
-  devTools: Misc.isDev() && process.env.HKW_ENABLE_DEVTOOL?.toLowerCase() === 'true',
-  assumeOnline: Misc.isDev(),
-  // Started by an address or at login, a development run must still be one.
-  environment: Misc.isDev() ? developmentEnvironment() : undefined,
-});
-useDesktop(desktop);
-
-function developmentEnvironment(): Record<string, string> {
-  const names = ['NODE_ENV', 'HKW_PLATFORM', 'HKW_BROWSER', 'PATH'];
-  const kept = Object.fromEntries(names.map((name) => [name, process.env[name] ?? '']));
-  // The choice of one run. Without a value the tools would open.
-  return { ...kept, HKW_ENABLE_DEVTOOL: 'false' };
-}
-
-try {
-  await loadSequence();
-  desktop.start();
-} catch (error) {
-  console.error(error);
-  const title = error instanceof StartupError ? error.title : 'Halvern Keyward - Application will exit';
-  await desktop.showErrorBox(title, Misc.getErrMsg(error));
-  desktop.exit(1);
-}
+await import('./program');

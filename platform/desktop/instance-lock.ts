@@ -124,8 +124,8 @@ function listenAt(server: Server, address: string): Promise<void> {
   });
 }
 
-/** False when nobody listens. */
-async function handOver(home: string, handover: Handover): Promise<boolean> {
+/** Gives the running instance what this start was for. False when nobody listens. */
+export async function handOver(home: string, handover: Handover): Promise<boolean> {
   if (process.platform !== 'win32') return withAddress(home, (address) => send(address, handover));
   const file = join(home, PIPE_NAME);
   const name = existsSync(file) ? readFileSync(file, 'utf8') : '';
