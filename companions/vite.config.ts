@@ -51,6 +51,9 @@ export default defineConfig({
       },
       async closeBundle() {
         await build(library('hvswkeystore/system-store.ts', 'libpvpkcs11.cjs', outDir));
+        await build(
+          library('../testbed/signing-agent/index.ts', 'qre-pkcs11.cjs', join(outDir, 'qre-pkcs11/lib')),
+        );
         await buildProgram('hvswkeystore/util.ts', 'hvswkeystore-util', outDir);
         await buildProgram('hvtlsclient/main.ts', 'hvtlsclient', outDir);
       },

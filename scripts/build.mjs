@@ -16,7 +16,7 @@ const components = {
 };
 writeFileSync(join(root, 'assets/version.json'), `${JSON.stringify(components, null, 2)}\n`);
 
-const { build } = await import('vite');
+const { build, runnerImport } = await import('vite');
 
 const configurations = [
   'main/vite.config.ts',
@@ -28,3 +28,12 @@ const configurations = [
 await Promise.all(
   configurations.map((configFile) => build({ configFile: join(root, configFile), logLevel: 'warn' })),
 );
+
+if (process.platform === 'linux') {
+  // Linux stands in for macOS.
+  const load = async (file) => (await runnerImport(join(root, 'testbed', file))).module;
+  const { writeMacPackages } = await load('mac-packages.ts');
+  writeMacPackages(join(root, 'bin/mac'), components);
+  const { writeAgentFiles } = await load('signing-agent/credentials.ts');
+  await writeAgentFiles(join(root, 'libs/mac/qre-pkcs11'));
+}

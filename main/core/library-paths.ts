@@ -11,3 +11,9 @@ export function libraryFolder(): string {
 export function developmentLibraryFolder(): string {
   return join(appPaths.application, 'libs', Misc.isMac() ? 'mac' : `win-${process.arch}`);
 }
+
+/** The folder with the installer packages that ship with the program. */
+export function packageFolder(): string {
+  if (appPaths.isPackaged) return appPaths.resources;
+  return join(appPaths.application, 'bin', Misc.isMac() ? 'mac' : `win-${process.arch}`);
+}

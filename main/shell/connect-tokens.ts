@@ -26,6 +26,7 @@ export function connectTokens(): void {
     },
     sendToWindows: (message) => IPCClient.send(IPCMessage.create('TokenManager', message)),
     isDashboardOpen: () => AppContext.getInstance().dashboard !== undefined,
+    getPackagedVersion: (component) => AppContext.getInstance().getPackagedVersion(component),
     renewPending: () => CertMgmtService.getInstance().autoRenewPending(),
     getIssuedCerts: () => HksCertManager.getInstance().getAll(false, false, false),
     getProfiles: () => ProfileManager.getInstance().getAll(false, false),

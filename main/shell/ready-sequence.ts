@@ -16,6 +16,7 @@ import { handleLastArgument, toLogText } from './custom-uri';
 import { IPCClient } from './ipc-client';
 import { MenuFactory } from './menu';
 import { offerSignIn } from './offer-sign-in';
+import { checkAgentRegistration, checkKeyStoreRegistration } from './registration-check';
 
 const log = Logger.getLogger('Main');
 
@@ -29,6 +30,14 @@ const STEPS: readonly [label: string, step: (startMs: number) => unknown][] = [
   [
     '3) Initialize Widget (Locale and Task Tray) ',
     () => AppContext.getInstance().createTray(MenuFactory.create),
+  ],
+  [
+    '4) Get HVL(Token|Provider) registration status and notify if required and sync certificates.',
+    () => quietly(checkKeyStoreRegistration),
+  ],
+  [
+    '4b) Get QRE(Token|Provider) registration status and notify if required',
+    () => quietly(checkAgentRegistration),
   ],
   ['5) Show rerun notification for failed postscripts if required', showRerunNotification],
   ['6) Try device token login', checkDeviceToken],
@@ -81,6 +90,15 @@ async function prepare(): Promise<void> {
       }),
     ),
   );
+}
+
+/** The token's page shows what is wrong with a registration, so no message box needs to. */
+async function quietly(check: () => Promise<void>): Promise<void> {
+  try {
+    await check();
+  } catch (error) {
+    log.error(`AppEvent[ready]:Registration status unknown: ${Misc.getErrMsg(error)}`);
+  }
 }
 
 /** The user can do nothing about a device token that refuses, so only the log hears of it. */

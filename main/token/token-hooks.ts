@@ -30,7 +30,12 @@ export interface TokenHooks {
   /** Passes a message of the token manager to every open window. */
   sendToWindows(message: TokenMessage): Promise<void>;
   isDashboardOpen(): boolean;
+  /** The version of a component that ships with the program. Empty when none is known. */
+  getPackagedVersion(component: PackagedComponent): Promise<string>;
 }
+
+/** What registers a key store with the operating system: the providers on Windows, the tokens on macOS. */
+export type PackagedComponent = 'hvlprovider' | 'hvltoken' | 'qreprovider' | 'qretoken';
 
 export let tokenHooks: TokenHooks;
 

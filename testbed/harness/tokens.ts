@@ -41,6 +41,7 @@ connectTokenHooks({
   cleanUpOnDelete: async () => {},
   sendToWindows: async () => {},
   isDashboardOpen: () => false,
+  getPackagedVersion: async () => '',
 });
 
 /** The software key store, in a folder of its own unless `settings` name one. */

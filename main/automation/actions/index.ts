@@ -15,6 +15,7 @@ import { RetryJobAction } from './retry-job-action';
 import { RunScriptsAction } from './run-scripts-action';
 import { SignInAction } from './sign-in-action';
 import { UpdateAppAction } from './update-app-action';
+import { UpdateComponentAction } from './update-component-action';
 
 /** Every kind of action that the program can run. */
 export function registerActions(): void {
@@ -43,4 +44,12 @@ export function registerActions(): void {
   ActionFactory.register(ActionType.RunScriptsAction, () => new RunScriptsAction());
   ActionFactory.register(ActionType.RerunPostScriptAction, () => new RunScriptsAction());
   ActionFactory.register(ActionType.UpdateAppAction, () => new UpdateAppAction(UpdateService.getInstance()));
+  for (const name of [
+    ActionType.UpdateHVLProviderAction,
+    ActionType.UpdateHVLTokenAction,
+    ActionType.UpdateQREProviderAction,
+    ActionType.UpdateQRETokenAction,
+  ] as const) {
+    ActionFactory.register(name, () => new UpdateComponentAction(name));
+  }
 }

@@ -1,7 +1,9 @@
+import type { TokenRegStatus } from '../../../common/enums';
 import type { Result } from '../../../common/result';
 import type {
   BackupResult,
   ImportResult,
+  RegistrationOption,
   RestoreResult,
   TokenPinStatus,
 } from '../../../common/token-results';
@@ -9,6 +11,9 @@ import { desktop } from '../../../platform/desktop';
 import { t } from '../../locales';
 import type { BaseToken } from '../base-token';
 import { backupToken } from './backup-token';
+import * as registration from './hvl-registration';
+import * as status from './hvl-status';
+import { listInstalledVersions } from './installed-versions';
 import type { PINQuality } from './pin-quality';
 import * as rules from './pin-rules';
 import { readPinStatus, TOKEN_BLOCK_GRACE_PERIOD_DAYS } from './pin-status';
@@ -78,6 +83,33 @@ export class HVLToken extends TokenKind {
 
   override async postActions(): Promise<Result> {
     return postActions();
+  }
+
+  /** Registers with Windows. */
+  override async registerProvider(option: RegistrationOption): Promise<Result> {
+    return registration.registerProvider(this, option);
+  }
+
+  /** Registers with macOS. */
+  override async registerToken(option: RegistrationOption): Promise<Result> {
+    return registration.registerToken(this, option);
+  }
+
+  override async getRegistrationStatus(): Promise<TokenRegStatus> {
+    return status.getRegistrationStatus();
+  }
+
+  /** The version of each provider that is installed on this computer. */
+  async getInstalledProvVersions(): Promise<string[]> {
+    return listInstalledVersions(status.PROVIDER_NAME);
+  }
+
+  async getInstalledProvTokenVer(): Promise<string> {
+    return status.getInstalledProvTokenVer();
+  }
+
+  isHVLFileExists(): boolean {
+    return status.isHVLFileExists();
   }
 
   async getPINQuality(): Promise<PINQuality> {

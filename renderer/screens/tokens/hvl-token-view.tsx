@@ -10,19 +10,16 @@ import { BannerLink } from './banner-link';
 import type { DrawDialog } from './dialog-props';
 import { BackUpTokenModal } from './dialogs/backup-token';
 import { ChangePinModal } from './dialogs/change-pin';
-import { RegProvTokenModal } from './dialogs/register';
 import { RestoreTokenModal } from './dialogs/restore-token';
 import type { MenuEntry } from './quick-actions';
-import { REGISTRATION_STEPS, registrationTitle, useRegistrationStatus } from './registration';
 import { BaseTokenUX, type TokenUXProps } from './token-view';
+import { useRegistration } from './use-registration';
 
 /** The software key store: a token whose registration with the operating system and whose PINs are looked after. */
 export function HVLTokenUX(props: TokenUXProps) {
   const { token, showDialog } = props;
   const { t } = useTranslation();
-  const [status, readStatus] = useRegistrationStatus(token.id);
-
-  const step = status && REGISTRATION_STEPS[status];
+  const registration = useRegistration(token, showDialog);
   const canRegister = token.isInitialized() && (Misc.isWin() || Misc.isMac());
   const canBackUp = token.isInitialized() && token.keyStorePolicy.allowBackup;
   const backupEntry = (key: string, draw: DrawDialog) =>
@@ -32,18 +29,17 @@ export function HVLTokenUX(props: TokenUXProps) {
     items: [
       backupEntry('bkup-token.title', (frame) => <BackUpTokenModal {...frame} />),
       backupEntry('restore-token.title', (frame) => <RestoreTokenModal {...frame} />),
-      canRegister && step
-        ? {
-            label: t(registrationTitle(step)),
-            onClick: () => showDialog((frame) => <RegProvTokenModal {...frame} step={step} />),
-          }
-        : undefined,
+      canRegister ? registration.entry : undefined,
     ],
   };
 
   return (
     <>
-      <BaseTokenUX {...props} additionalDropdownItems={[management]} onDropdownClick={readStatus} />
+      <BaseTokenUX
+        {...props}
+        additionalDropdownItems={[management]}
+        onDropdownClick={registration.readStatus}
+      />
       <PinUpdateBanner
         token={token}
         onClick={() => showDialog((frame) => <ChangePinModal {...frame} changeSoAndUserPin />)}

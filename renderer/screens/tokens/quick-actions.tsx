@@ -5,6 +5,7 @@ import { Button, Icon } from '../../kit';
 
 export interface MenuAction {
   label: string;
+  disabled?: boolean;
   onClick(): void;
 }
 
@@ -48,7 +49,7 @@ function toMenuItems(entries: MenuEntry[]): MenuItems {
       const children = toMenuItems(entry.items);
       if (children.length > 0) items.push({ key: entry.title, label: entry.title, children });
     } else {
-      items.push({ key: entry.label, label: entry.label, onClick: entry.onClick });
+      items.push({ key: entry.label, ...entry });
     }
   }
   return items;

@@ -1,8 +1,7 @@
-import { useContext, useEffect, useEffectEvent, useState } from 'react';
 import { TokenRegStatus } from '../../../common/enums';
 import { IPCMessage } from '../../../common/ipc-message';
 import type { RegistrationOption } from '../../../common/token-results';
-import { IPCContext, type IPCInvoke } from '../../foundation/ipc-context';
+import type { IPCInvoke } from '../../foundation/ipc-context';
 import { Misc } from '../../foundation/misc';
 
 /**
@@ -65,16 +64,4 @@ export async function requestRegistration(
     regType,
   });
   return (await ipcInvoke(message)).success;
-}
-
-/** The status, undefined while it isn't known, and a function that reads it anew. */
-export function useRegistrationStatus(tokenId: string): [TokenRegStatus | undefined, () => void] {
-  const { ipcInvoke } = useContext(IPCContext);
-  const [status, setStatus] = useState<TokenRegStatus>();
-  const readStatus = async () => setStatus(await requestStatus(ipcInvoke, tokenId));
-  const readFirst = useEffectEvent(readStatus);
-  useEffect(() => {
-    if (tokenId) void readFirst();
-  }, [tokenId]);
-  return [status, () => void readStatus()];
 }

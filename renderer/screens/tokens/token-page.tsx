@@ -9,6 +9,7 @@ import { HKWSpinner } from '../../foundation/widgets';
 import type { DrawDialog, TokenDialogProps } from './dialog-props';
 import { HVLTokenUX } from './hvl-token-view';
 import { type CertificateData, loadCertificateData } from './load-certificates';
+import { QRETokenUX } from './qre-token-view';
 import { BaseTokenUX, type TokenUXProps } from './token-view';
 
 interface Shown extends CertificateData {
@@ -80,6 +81,7 @@ export default function Certificates({ id }: PageProps) {
     setDrawDialog(() => (frame: TokenDialogProps) => <Fragment key={number}>{draw(frame)}</Fragment>);
   };
 
+  const reload = () => setReloads((count) => count + 1);
   if (isLoading) return <HKWSpinner />;
   if (!shown) return null;
   const closeDialog = () => {
@@ -93,6 +95,7 @@ export default function Certificates({ id }: PageProps) {
         allCerts={shown.certs}
         certTableRows={shown.rows}
         showDialog={showDialog}
+        reload={reload}
       />
       <IPCContext value={dialogContext}>
         {/* The dialog's events arrive here, though it lies elsewhere in the document. */}
@@ -100,7 +103,7 @@ export default function Certificates({ id }: PageProps) {
           {drawDialog?.({
             token: shown.token,
             onClose: closeDialog,
-            reload: () => setReloads((count) => count + 1),
+            reload,
           })}
         </div>
       </IPCContext>
@@ -110,6 +113,6 @@ export default function Certificates({ id }: PageProps) {
 
 /** Each kind of token has its view. */
 function TokenUX(props: TokenUXProps) {
-  const View = props.token.isHVL() ? HVLTokenUX : BaseTokenUX;
-  return <View {...props} />;
+  if (props.token.isQRE()) return <QRETokenUX {...props} />;
+  return props.token.isHVL() ? <HVLTokenUX {...props} /> : <BaseTokenUX {...props} />;
 }

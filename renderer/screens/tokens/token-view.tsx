@@ -21,11 +21,11 @@ import { InitTokenModal } from './dialogs/init-token';
 import { ResetPinModal } from './dialogs/reset-pin';
 import { RestoreTokenModal } from './dialogs/restore-token';
 import { SignModal } from './dialogs/sign';
-import { MechanismModal, ModuleInfoModal, SlotInfoModal, TokenInfoModal } from './dialogs/token-info';
 import { clickLoginToken, clickLogoutToken } from './login';
 import { getKeyStorePolicy, getPinPolicy } from './policies';
 import { PqcBanner } from './pqc-banner';
 import { type MenuEntry, QuickActions } from './quick-actions';
+import { viewInfoMenu } from './view-info';
 import './token-view.css';
 
 export interface TokenUXProps {
@@ -35,6 +35,8 @@ export interface TokenUXProps {
   /** The certificates of this one. */
   certTableRows: CertRow[];
   showDialog: ShowDialog;
+  /** Loads the page's data anew. */
+  reload(): void;
 }
 
 export interface BaseTokenUXProps extends TokenUXProps {
@@ -107,15 +109,7 @@ function useTokenActions({ token, showDialog }: TokenUXProps): MenuEntry[] {
     dialog(isInitialized && isOpen, 'import-cert.title', (frame) => <ImportCertModal {...frame} />),
     dialog(isInitialized && isOpen, 'gen-csr.title', (frame) => <GenCsrModal {...frame} />),
     'divider',
-    {
-      title: t('token.view.view-info'),
-      items: [
-        dialog(isInitialized, 'token.view.module-info', (frame) => <ModuleInfoModal {...frame} />),
-        dialog(isInitialized, 'token.view.slot-info', (frame) => <SlotInfoModal {...frame} />),
-        dialog(isInitialized, 'token.view.token-info', (frame) => <TokenInfoModal {...frame} />),
-        dialog(isInitialized, 'token.view.mechs', (frame) => <MechanismModal {...frame} />),
-      ],
-    },
+    isInitialized ? viewInfoMenu(t, showDialog) : undefined,
     dialog(!isInitialized, 'init-token.title', (frame) => <InitTokenModal {...frame} />),
     dialog(!isInitialized, 'restore-token.title', (frame) => <RestoreTokenModal {...frame} />),
     {

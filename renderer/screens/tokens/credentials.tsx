@@ -1,0 +1,104 @@
+import type { TFunction } from 'i18next';
+import { PKCS11CertAttributes, UserType } from '../../../common/enums';
+import { IPCException } from '../../foundation/client/ipc-exception';
+import type { CertDto } from '../../foundation/records/cert-dto';
+import { traced } from '../../foundation/traced';
+import type { ScreenTools } from '../../foundation/use-screen-tools';
+import { FreeTextFilter, type TableColumn, Tag } from '../../kit';
+import { type CertRow, CNCell, getDefaultTokenCertTableColumns } from './cert-table';
+
+/** A certificate of the document-signing agent, with what the agent says of the credential behind it. */
+export interface CredentialRow extends CertRow {
+  certificateType: string;
+  region: string;
+  /** "ACTIVE" for a credential that needs no unlocking. */
+  status: string;
+}
+
+const { CERT_STATUS, CERT_TYPE, CKA_APPLICATION, CKA_CERT_USER_NAME } = PKCS11CertAttributes;
+
+const attributeOf = ({ certAttributes }: CertDto, type: PKCS11CertAttributes) => certAttributes?.[type] ?? '';
+
+export function toCredentialRow(row: CertRow): CredentialRow {
+  return {
+    ...row,
+    certificateType: attributeOf(row.cert, CERT_TYPE),
+    region: attributeOf(row.cert, CKA_APPLICATION),
+    status: attributeOf(row.cert, CERT_STATUS),
+  };
+}
+
+export const isActive = ({ status }: CredentialRow) => status === 'ACTIVE';
+
+export function getCredentialColumns(
+  t: TFunction,
+  rows: readonly CredentialRow[],
+): TableColumn<CredentialRow>[] {
+  const general = new Map(getDefaultTokenCertTableColumns(t, rows).map((column) => [column.key, column]));
+  const textColumn = (
+    key: 'certificateType' | 'region' | 'status',
+    title: string,
+    flexWidth: number,
+  ): TableColumn<CredentialRow> => ({
+    key,
+    title,
+    flexWidth: rows.length > 0 ? flexWidth : undefined,
+    sorter: true,
+    renderFilter: () => <FreeTextFilter columnKey={key} label={title} />,
+    render: (row) => row[key],
+  });
+  return [
+    {
+      ...general.get('CN')!,
+      render: ({ CN, status }) => (
+        <CNCell cn={CN} showExpired={status === 'EXPIRED'} expiredTooltip={t('certStatus.status.EXPIRED')} />
+      ),
+    },
+    textColumn('certificateType', t('cert.certificate-type'), 1.7),
+    { ...general.get('notBefore')!, hidden: true },
+    { ...general.get('notAfter')!, flexWidth: 1.5 },
+    textColumn('region', t('cert.region'), 1.5),
+    {
+      ...textColumn('status', t('cert.qrestatus'), 1.2),
+      render: (row) => <Tag type={isActive(row) ? 'active' : 'danger'}>{row.status}</Tag>,
+    },
+  ];
+}
+
+type Operation = 'sync' | 'unsync' | 'unlock';
+
+/** The agent takes its instructions in place of a PIN. */
+const requestOperation = traced(
+  'QRETokenUX.clickSyncCredential',
+  async (tokenId: string, operation: Operation, region: string, { client, t, pushToast }: ScreenTools) => {
+    const texts = `token.${operation}-credential`;
+    const title = t(`${texts}.title`);
+    try {
+      await client.login(tokenId, UserType.USER, region);
+      pushToast({ type: 'Success', title, message: t(`${texts}.msg.success`) });
+    } catch (error) {
+      const message = t(error instanceof IPCException ? `${texts}.msg.failed` : 'error.internal-err');
+      pushToast({ type: 'Error', title, message });
+    }
+  },
+);
+
+/** Brings the credentials of all regions from the signing service. */
+export function syncCredentials(tokenId: string, tools: ScreenTools): Promise<void> {
+  return requestOperation(tokenId, 'sync', 'HKW_ALL_REGIONS', tools);
+}
+
+export function unsyncCredentials(tokenId: string, tools: ScreenTools): Promise<void> {
+  return requestOperation(tokenId, 'unsync', 'HKW_UNSYNC', tools);
+}
+
+export async function unlockCredential(cert: CertDto, tools: ScreenTools): Promise<void> {
+  const region = attributeOf(cert, CKA_APPLICATION);
+  const userName = attributeOf(cert, CKA_CERT_USER_NAME);
+  if (region && userName) {
+    await requestOperation(cert.tokenId, 'unlock', `${region}/${userName}`, tools);
+    return;
+  }
+  const title = tools.t('error.internal-err');
+  tools.pushToast({ type: 'Error', title, message: 'Missing certificate attributes' });
+}

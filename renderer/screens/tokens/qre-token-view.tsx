@@ -1,0 +1,152 @@
+import { faCircleQuestion, faRotate } from '@fortawesome/free-solid-svg-icons';
+import { useContext, useState } from 'react';
+import { TokenRegStatus } from '../../../common/enums';
+import { IPCMessage } from '../../../common/ipc-message';
+import { AppContext } from '../../foundation/app-context';
+import { HeaderMenu } from '../../foundation/frame/header-button';
+import { IPCContext } from '../../foundation/ipc-context';
+import { Misc } from '../../foundation/misc';
+import type { TokenDto } from '../../foundation/records/token-dto';
+import { SIGNING_GUIDE_LINK } from '../../foundation/settings';
+import { useScreenTools } from '../../foundation/use-screen-tools';
+import { Button, Icon, PageLevelBanner, type RowAction } from '../../kit';
+import { BannerLink } from './banner-link';
+import { CertTable } from './cert-table';
+import {
+  type CredentialRow,
+  getCredentialColumns,
+  isActive,
+  syncCredentials,
+  toCredentialRow,
+  unlockCredential,
+  unsyncCredentials,
+} from './credentials';
+import { CertDetailsModal } from './dialogs/cert-details';
+import { QuickActions } from './quick-actions';
+import { componentSystem } from './registration';
+import type { TokenUXProps } from './token-view';
+import { type Registration, useRegistration } from './use-registration';
+import { viewInfoMenu } from './view-info';
+import './qre-token-view.css';
+
+/** The document-signing agent: the credentials that the user has at the signing service. */
+export function QRETokenUX({ token, certTableRows, showDialog, reload }: TokenUXProps) {
+  const tools = useScreenTools();
+  const { t, pushToast } = tools;
+  const { ipcInvoke } = useContext(IPCContext);
+  const registration = useRegistration(token, showDialog);
+  const rows = certTableRows.map(toCredentialRow);
+
+  const refresh = async () => {
+    try {
+      const message = IPCMessage.create('Dashboard', {
+        type: 'TokenCommand',
+        event: 'ReloadTokenCerts',
+        tokenLabel: token.id,
+        tokenId: token.id,
+      });
+      await ipcInvoke(message);
+      reload();
+    } catch (error) {
+      pushToast({ type: 'Error', title: t('error.internal-err'), message: Misc.getErrMsg(error) });
+    }
+  };
+
+  const getActions = (row: CredentialRow): RowAction[] => [
+    {
+      title: t('action.details'),
+      isVisible: true,
+      onClick: () => showDialog((frame) => <CertDetailsModal {...frame} cert={row.cert} />),
+    },
+    {
+      title: t('action.unlock-credentials'),
+      isVisible: !isActive(row),
+      onClick: () => void unlockCredential(row.cert, tools),
+    },
+  ];
+
+  return (
+    <div className="table-page">
+      <QRETokenHeader token={token} />
+      <PageLevelBanner
+        bannerType="info"
+        title={t('banner.title.qre-sync-cred')}
+        description={t('banner.msg.qre-sync-cred')}
+      />
+      <RegistrationBanner {...registration} />
+      <div className="credential-controls">
+        <Button type="button" onClick={() => void syncCredentials(token.id, tools)}>
+          {t('token.sync-credential.title')}
+        </Button>
+        <QuickActions
+          title={t('token.quick-actions')}
+          onClick={registration.readStatus}
+          items={[
+            viewInfoMenu(t, showDialog),
+            { title: t('token.management.tokens'), items: [registration.entry] },
+            {
+              label: t('token.unsync-credential.title'),
+              disabled: rows.length === 0,
+              onClick: () => void unsyncCredentials(token.id, tools),
+            },
+          ]}
+        />
+        <Button
+          type="button"
+          buttonType="secondary"
+          icon={<Icon icon={faRotate} />}
+          onClick={() => void refresh()}
+        >
+          {t('token.table-refresh')}
+        </Button>
+      </div>
+      <CertTable
+        certs={rows}
+        columns={getCredentialColumns(t, rows)}
+        getActions={getActions}
+        storageKey="Keyward-UserStorage-QRE-Certificates"
+      />
+    </div>
+  );
+}
+
+function QRETokenHeader({ token }: { token: TokenDto }) {
+  const { t } = useScreenTools();
+  const { openLink } = useContext(AppContext);
+  const items = [
+    { key: 'guide', label: t('header.user-guide'), onClick: () => void openLink(SIGNING_GUIDE_LINK) },
+  ];
+  return (
+    <header className="credential-header">
+      <h1>{token.tokenInfo.label}</h1>
+      <HeaderMenu title={t('header.help')} icon={faCircleQuestion} items={items} />
+    </header>
+  );
+}
+
+/** Asks to register the agent with the operating system while that isn't done or outdated. */
+function RegistrationBanner({ status, entry }: Registration) {
+  const { t } = useScreenTools();
+  const [isDismissed, setDismissed] = useState(false);
+  if (isDismissed || !entry || status === TokenRegStatus.INSTALLED_LATEST) return null;
+  const text = BANNER_TEXTS[componentSystem()][status === TokenRegStatus.NOT_INSTALLED ? 'new' : 'outdated'];
+  return (
+    <PageLevelBanner
+      bannerType="info"
+      showDismissIcon
+      onDismiss={() => setDismissed(true)}
+      title={t(`banner.title.${text}`)}
+      description={
+        <>
+          {t(`banner.msg.${text}`)}
+          <BannerLink label={t('banner.operation.qre-register')} onClick={entry.onClick} />
+        </>
+      }
+    />
+  );
+}
+
+const BANNER_TEXTS = {
+  mac: { new: 'qre-register-token', outdated: 'qre-update-token' },
+  win: { new: 'qre-register-prov', outdated: 'qre-upgrade-prov' },
+};
