@@ -206,7 +206,7 @@ export class KeyStoreLibrary implements Cryptoki {
       operations.acceptPin();
       return;
     }
-    const role = parseRole(userType);
+    const role = this.#needSlots().settings.userIsOfficer ? 'user' : parseRole(userType);
     if (role === 'so' && this.#sessionsOf(slot).some(([, each]) => !each.readWrite)) {
       throw new Refusal(CKR.SESSION_READ_ONLY_EXISTS);
     }

@@ -24,6 +24,8 @@ export interface Settings {
   removable: boolean;
   /** Without a login the permissions of the files alone protect the keys. */
   loginRequired: boolean;
+  /** Some devices open the security officer's key with the user's PIN. Who logs in so can do what both can. */
+  userIsOfficer?: boolean;
   /** CKA_ID, in hexadecimal, of the private keys that ask for the PIN before each use. */
   alwaysAuthenticate: string[];
   /** Absent: one slot for each token in the folder and a free one for the next. */

@@ -14,6 +14,7 @@ import { RenewCertAction } from './renew-cert-action';
 import { RetryJobAction } from './retry-job-action';
 import { RunScriptsAction } from './run-scripts-action';
 import { SignInAction } from './sign-in-action';
+import { SyncToWindowsStore } from './sync-to-windows-store';
 import { UpdateAppAction } from './update-app-action';
 import { UpdateComponentAction } from './update-component-action';
 
@@ -52,4 +53,5 @@ export function registerActions(): void {
   ] as const) {
     ActionFactory.register(name, () => new UpdateComponentAction(name));
   }
+  ActionFactory.register(ActionType.SyncToWindowsStore, () => new SyncToWindowsStore());
 }

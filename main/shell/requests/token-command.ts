@@ -3,17 +3,15 @@ import { isRegistrationOption } from '../../../common/token-results';
 import { CertManager } from '../../certops/cert-manager';
 import { Misc } from '../../core/misc';
 import type { BaseToken } from '../../token/base-token';
+import { YubiKey } from '../../token/kinds/yubikey';
 import { tokenHooks } from '../../token/token-hooks';
 import { TokenManager } from '../../token/token-manager';
 import { AppContext } from '../app-context';
 import { changePin } from './change-pin';
 import { type Events, IPCCmd, type IPCReply } from './request';
 
-/** No part of the program answers this yet. */
-type NotBuilt = 'GetSupportedKeyAlgo';
-
 /** What a window can ask of one token beyond the command set. What an event returns is the reply's data. */
-const EVENTS: Omit<Events<'TokenCommand', [token: BaseToken]>, NotBuilt> = {
+const EVENTS: Events<'TokenCommand', [token: BaseToken]> = {
   ChangePin: changePin,
   GetTokenPinStatus: (token) => {
     assertKeyStore(token, 'HVSWKS');
@@ -22,6 +20,10 @@ const EVENTS: Omit<Events<'TokenCommand', [token: BaseToken]>, NotBuilt> = {
   GetTokenRegStatus: (token) => {
     assertKeyStore(token, 'HVSWKS', 'PWK');
     return token.getRegistrationStatus();
+  },
+  GetSupportedKeyAlgo: (token) => {
+    if (!(token instanceof YubiKey)) throw new Error('Key Algorithm not supported for the given token');
+    return token.getManagementKeyAlgo();
   },
   GetPackageVersion: (_token, { binaryName }) => {
     if (typeof binaryName !== 'string' || binaryName === '') throw new Error('Invalid binary name');

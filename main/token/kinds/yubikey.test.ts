@@ -1,0 +1,138 @@
+import { execFileSync } from 'node:child_process';
+import { readdirSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { CertificationRequest } from 'pkijs';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { UserType, YubiKeySlot } from '../../../common/enums';
+import { configure, keyStore } from '../../../testbed/harness/key-stores';
+import { typePins } from '../../../testbed/harness/tokens';
+import { type PluggedYubiKey, plugInYubiKey } from '../../../testbed/yubikey/plug-in';
+import { watchLog } from '../log.fixture';
+import { certify } from '../ops/certificates.fixture';
+import { joinPem, makeKeyFiles } from '../ops/import.fixture';
+import { TokenManager } from '../token-manager';
+import type { YubiKey } from './yubikey';
+
+vi.mock(import('../../../platform/cryptoki/load'), async (original) =>
+  (await import('../../../testbed/harness/load-from-sources')).loadFromSources(original),
+);
+vi.stubEnv('NODE_ENV', 'development');
+vi.stubEnv('HKW_PLATFORM', 'mac');
+
+const PIN = '246813';
+const FACTORY_PIN = '123456';
+const succeeded = { success: true, error: '' };
+const failed = (error: string) => ({ success: false, error });
+const lines = watchLog();
+
+let device: PluggedYubiKey;
+let manager: TokenManager;
+
+async function plugIn(firmware?: string): Promise<void> {
+  device = plugInYubiKey(firmware);
+  manager = new TokenManager();
+  configure(keyStore('YUBIKEY', device.library));
+  await manager.start();
+}
+const token = () => manager.getToken('YUBIKEY-0') as YubiKey;
+
+beforeEach(() => plugIn());
+afterEach(() => manager.stop());
+
+const ykman = (...args: string[]) =>
+  execFileSync(token().getYubikeyManagerPath()!, args, { encoding: 'utf8', stdio: 'pipe' });
+
+it('makes and uses a key in each of its places, and asks once more before it signs a contract', async () => {
+  typePins(FACTORY_PIN);
+  for (const slot of Object.values(YubiKeySlot)) {
+    const request = await token().generate('PKCS10', 'ECDSA', '256', 'ecdsaWithSHA256', false, { slot });
+    expect(request).toMatchObject(succeeded);
+    const { subjectPublicKeyInfo } = CertificationRequest.fromBER(Buffer.from(request.csr, 'base64'));
+    const certificate = Buffer.from(await certify(subjectPublicKeyInfo)).toString('base64');
+    expect(await token().importCert('X509', certificate, undefined, [], false, { slot })).toEqual({
+      ...succeeded,
+      warning: 'To use it in other applications, unplug and replug the token.',
+    });
+  }
+  const { SO, CONTEXT_SPECIFIC } = UserType;
+  const asked = typePins(FACTORY_PIN);
+  const certificates = [...(await token().loadCertificates()).values()];
+  expect(certificates.map(({ ckaId }) => ckaId)).toEqual(['01', '02', '03', '04']);
+  for (const { id } of certificates) {
+    expect(await token().sign(id, 'ecdsaWithSHA256', 'ECDSA', 'AAAA')).toMatchObject(succeeded);
+  }
+  expect(asked.userTypes).toEqual([SO, CONTEXT_SPECIFIC]);
+});
+
+it('takes one certificate for a place', async () => {
+  typePins(FACTORY_PIN);
+  const files = joinPem(makeKeyFiles(), makeKeyFiles('P-256', 'Bob'));
+  expect(await token().importCert('X509', files, undefined, [], false)).toEqual({
+    ...failed('Yubikey support only one end entity certificate per slot.'),
+    warning: '',
+  });
+  const stranger = joinPem(makeKeyFiles());
+  expect(await token().importCert('X509', stranger, undefined, [], false)).toEqual({
+    ...succeeded,
+    warning: 'Log back in to access the updated certificate information.',
+  });
+});
+
+it('changes the PIN of the user, whoever is logged in', async () => {
+  typePins(FACTORY_PIN);
+  await manager.login(token().id, UserType.SO, '');
+  expect(token().loginUser).toBe(UserType.SO);
+  expect(await manager.changePIN(token().id, FACTORY_PIN, PIN, UserType.SO)).toEqual(succeeded);
+  expect(token().loginUser).toBe(UserType.UNKNOWN);
+  expect(await manager.verifyPIN(token().id, FACTORY_PIN)).toEqual(
+    failed('The specified PIN is not correct.'),
+  );
+  expect(await manager.verifyPIN(token().id, PIN)).toEqual(succeeded);
+  // Neither costs a try.
+  for (const pin of ['123', '123456789']) {
+    await expect(token().login(UserType.USER, pin)).rejects.toThrow(/^CKR_PIN_INCORRECT$/);
+  }
+});
+
+describe('A reset', () => {
+  it('gives a new PIN and a management key that opens the device', async () => {
+    expect(await token().getManagementKeyAlgo()).toEqual(['TDES', 'AES128', 'AES192', 'AES256']);
+    const reset = await manager.resetPIN(token().id, '', PIN, token().label, 'AES256');
+    expect(reset).toEqual({
+      ...succeeded,
+      tokenId: 'YUBIKEY-0',
+      managementKey: expect.stringMatching(/^[\da-f]{64}$/),
+    });
+    expect(await manager.verifyPIN(token().id, PIN)).toEqual(succeeded);
+    const key = reset.managementKey!;
+    ykman('piv', 'access', 'change-management-key', '-a', 'AES128', '-m', key, '-n', 'ab'.repeat(16));
+    const text = lines.join('\n');
+    for (const secret of [PIN, key]) expect(text).not.toContain(secret);
+  });
+
+  it.each([
+    {
+      name: 'an unknown kind of key',
+      pin: PIN,
+      algo: 'DES',
+      error: 'Invalid algo: Must be one of AES128, AES192, AES256, TDES.',
+    },
+    { name: 'a PIN that the device refuses', pin: '123', algo: 'TDES', error: 'Invalid User Pin Length' },
+  ])('with $name changes nothing', async ({ pin, algo, error }) => {
+    const keep = readdirSync(device.folder);
+    expect(await token().resetPIN('', pin, '', algo)).toEqual({ ...failed(error), managementKey: '' });
+    expect(readdirSync(device.folder)).toEqual(keep);
+  });
+
+  it('offers the one kind of key that old devices take, and none without the program for it', async () => {
+    await manager.stop();
+    await plugIn('5.4.2');
+    expect(await token().getManagementKeyAlgo()).toEqual(['TDES']);
+    vi.stubEnv('HOME', join(homedir(), 'nowhere'));
+    expect(await token().getManagementKeyAlgo()).toEqual([]);
+    expect(await token().resetPIN('', PIN, '', 'TDES')).toMatchObject(
+      failed('YubiKey Manager not installed'),
+    );
+  });
+});

@@ -1,0 +1,193 @@
+import { existsSync, readdirSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { UserType } from '../../../../common/enums';
+import type { Notice } from '../../../../common/notice';
+import { configure, keyStore } from '../../../../testbed/harness/key-stores';
+import { typePins } from '../../../../testbed/harness/tokens';
+import { plugInYubiKey } from '../../../../testbed/yubikey/plug-in';
+import { SyncToWindowsStore } from '../../../automation/actions/sync-to-windows-store';
+import { TEMP_DIR } from '../../../core/context-utils';
+import { Misc } from '../../../core/misc';
+import { connectNotices } from '../../../core/notices';
+import { type CmdResponse, shellExec } from '../../../core/shell-exec';
+import type { Certificate } from '../../../pki/certificate';
+import { joinPem, makeKeyFiles } from '../../ops/import.fixture';
+import { tokenHooks } from '../../token-hooks';
+import { TokenManager } from '../../token-manager';
+import type { YubiKey } from '../yubikey';
+import { isChuidSet } from './piv-tool';
+
+vi.mock(import('../../../../platform/cryptoki/load'), async (original) =>
+  (await import('../../../../testbed/harness/load-from-sources')).loadFromSources(original),
+);
+vi.stubEnv('NODE_ENV', 'development');
+vi.stubEnv('HKW_PLATFORM', 'win');
+
+const PIN = '123456';
+const succeeded = { success: true, error: '' };
+const failed = (error: string) => ({ success: false, error });
+const BASE = 'Provider = Microsoft Base Smart Card Crypto Provider';
+const KEY_STORAGE = 'Provider = Microsoft Smart Card Key Storage Provider';
+const FAILED = 'CertUtil: -repairstore command FAILED: 0x80070057';
+const EXISTS = 'CertUtil: The object or property already exists.';
+
+let token: YubiKey;
+let certificate: Certificate;
+let thumbprint: string;
+let tool: string;
+/** What Windows has been told, without the names of temporary files. */
+let commands: string[];
+/** What certutil answers to the next attempts to link a certificate with its card. */
+let repairs: string[];
+let posted: Notice[];
+
+beforeEach(async () => {
+  const { library } = plugInYubiKey();
+  tool = join(dirname(library), 'yubico-piv-tool.exe');
+  writeFileSync(tool, '');
+  commands = [];
+  repairs = [];
+  posted = [];
+  vi.spyOn(shellExec, 'runCmd').mockImplementation(async (cmd) => answer([cmd].flat() as string[]));
+  connectNotices({
+    post: (notice) => void posted.push(notice),
+    createAction: () => new SyncToWindowsStore(),
+    removeUnique: (id) => {
+      posted = posted.filter(({ uniqueId }) => uniqueId !== id);
+    },
+  });
+  tokenHooks.isDashboardOpen = () => true;
+  const manager = new TokenManager();
+  vi.spyOn(TokenManager, 'getInstance').mockReturnValue(manager);
+  configure(keyStore('YUBIKEY', library));
+  await manager.start();
+  token = manager.getToken('YUBIKEY-0') as YubiKey;
+  typePins(PIN);
+  const file = joinPem(makeKeyFiles());
+  await token.importCert('X509', file, undefined, [], false);
+  [certificate] = [...(await token.loadCertificates()).values()] as [Certificate];
+  thumbprint = Misc.calcHash('sha1', Misc.base64ToUint8Array(certificate.pem));
+  commands.length = 0;
+});
+afterEach(() => vi.restoreAllMocks());
+
+function answer([program = '', ...args]: string[]): CmdResponse {
+  const isFile = (word: string) => word.startsWith(TEMP_DIR) && existsSync(word);
+  commands.push([program.split('/').at(-1), ...args.map((word) => (isFile(word) ? 'FILE' : word))].join(' '));
+  let stdout = '';
+  if (args.includes('-repairstore')) stdout = repairs.shift() ?? FAILED;
+  if (args.includes('-astatus')) stdout = 'Version: 5.4.3\nCHUID:\t3019d4e739\nCCC:\tNo data available\n';
+  return { ...succeeded, stdout };
+}
+const serial = () => `Serial Number: ${certificate.serial}`;
+const linked = () => [serial(), BASE].join('\n');
+
+describe('A copy in the Windows store', () => {
+  const add = '-user -addstore my FILE';
+  it.each([
+    { name: 'the card', output: () => linked(), isLinked: true },
+    {
+      name: 'the card under the newer provider',
+      output: () => `${serial()}\n${KEY_STORAGE}`,
+      isLinked: true,
+    },
+    {
+      name: 'a card that it has had before',
+      output: () => `${linked()}\n${EXISTS}\n${FAILED}`,
+      isLinked: true,
+    },
+    { name: 'nothing', output: () => `${linked()}\n${FAILED}`, isLinked: false },
+    { name: 'the card of another certificate', output: () => `Serial Number: 00\n${BASE}`, isLinked: false },
+    { name: 'a key on the disk', output: () => `${serial()}\nProvider = Software`, isLinked: false },
+  ])('linked with $name stays: $isLinked', async ({ output, isLinked }) => {
+    repairs = [output()];
+    const result = await token.syncCertToWindowStore(certificate, '01');
+    expect(result).toEqual(isLinked ? succeeded : failed('Failed to Sync.'));
+    const steps = [add, `-user -Silent -repairstore my ${thumbprint}`];
+    if (!isLinked) steps.push(`-user -delstore my ${thumbprint}`);
+    expect(commands).toEqual(steps.map((step) => `certutil ${step}`));
+    expect(readdirSync(TEMP_DIR)).toEqual([]);
+  });
+
+  it('is in step when it leads to the card', async () => {
+    const entry = (provider: string) =>
+      `Serial Number: ${certificate.serial}\n  Subject: CN=Alice\nCert Hash(sha1): ${thumbprint}\n  ${provider}\n`;
+    const { runCmd } = shellExec;
+    for (const [provider, isInStep] of [
+      [BASE, true],
+      [KEY_STORAGE, true],
+      ['Provider = Other', false],
+      ['', false],
+    ] as const) {
+      vi.mocked(runCmd).mockResolvedValueOnce({ ...succeeded, stdout: entry(provider) });
+      expect(await token.getSyncedStatus(certificate)).toBe(isInStep);
+    }
+  });
+
+  it('is tried once more after a new login, and reported', async () => {
+    const options = { slot: 'KeyManagement', waitOsSync: true };
+    const uniqueId = 'SyncToWindowsStore-03';
+    const asked = typePins(PIN);
+    const copy = () => token.importCert('X509', certificate.pem, undefined, [], false, options);
+    expect(await copy()).toEqual({
+      ...succeeded,
+      warning:
+        'Failed to sync the certificate to Windows Certificate Store. You may rerun failed sync operation from notification panel.',
+    });
+    expect(asked.userTypes).toEqual([UserType.SO, UserType.SO]);
+    const actionParm = { tokenId: token.id, certThumbPrint256: certificate.thumbprintSha256 };
+    expect(posted).toMatchObject([
+      { uniqueId, actionParm, messageParm: { subject: certificate.getSubjectStr() } },
+    ]);
+    await copy();
+    expect(posted).toHaveLength(1);
+
+    repairs = [FAILED, linked()];
+    expect(await copy()).toEqual({ ...succeeded, warning: '' });
+    expect(posted).toMatchObject([{ titleId: 'notice.title.cert-sync-windowstore-success', os: true }]);
+  });
+});
+
+describe('The button for another try', () => {
+  const press = (actionParm: object) => Object.assign(new SyncToWindowsStore(), { actionParm }).execute();
+
+  it('copies the certificate after a login that gave the card a new CHUID', async () => {
+    const actionParm = { tokenId: token.id, certThumbPrint256: certificate.thumbprintSha256 };
+    repairs = [linked()];
+    expect(await press(actionParm)).toEqual(succeeded);
+    expect(commands.slice(0, 2)).toEqual([
+      `yubico-piv-tool.exe -averify-pin --pin ${PIN} -aset-chuid`,
+      'yubico-piv-tool.exe -astatus',
+    ]);
+    expect(posted).toEqual([]);
+    typePins();
+    expect(await press(actionParm)).toEqual(failed('User canceled the login operation.'));
+  });
+
+  it('says what is missing', async () => {
+    const certThumbPrint256 = certificate.thumbprintSha256;
+    expect(await press({ tokenId: token.id })).toEqual(failed('tokenId and/or certThumbPrint256 is not set'));
+    expect(await press({ tokenId: token.id, certThumbPrint256: '00' })).toEqual(
+      failed('Certificate does not exist on token.'),
+    );
+    token.available = false;
+    expect(await press({ tokenId: token.id, certThumbPrint256 })).toEqual(
+      failed('Token "YUBIKEY-0" unavailable'),
+    );
+    token.available = true;
+    vi.mocked(shellExec.runCmd).mockClear();
+    token.library = '/nowhere/libykcs11.dll';
+    const { error } = await press({ tokenId: token.id, certThumbPrint256 });
+    expect(error).toContain('is available at /nowhere.');
+    expect(await token.login(UserType.USER, PIN)).toEqual(succeeded);
+    expect(shellExec.runCmd).not.toHaveBeenCalled();
+  });
+});
+
+it('reads from the state of the card whether it has a CHUID', () => {
+  expect(isChuidSet('CHUID:\tNo data available\n')).toBe(false);
+  expect(isChuidSet('chuid: 3019d4')).toBe(true);
+  expect(isChuidSet('CHUID:')).toBe(false);
+  expect(isChuidSet('CCC: 3019d4')).toBe(false);
+});

@@ -1,0 +1,35 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { TokenFolder } from '../../companions/hvswkeystore/token-folder';
+import { settingsOf } from '../harness/load-from-sources';
+import { DEFAULT_KEY, DEFAULT_PIN, type PivState } from './ykman';
+
+export interface PluggedYubiKey {
+  /** For the driver of a key store. */
+  library: string;
+  /** Its place as the managing program knows it. */
+  folder: string;
+}
+
+const LABEL = 'YubiKey PIV #12345678';
+
+/** A new device in this home, and the program that manages it in a place where it may be installed. */
+export function plugInYubiKey(firmware = '5.4.3'): PluggedYubiKey {
+  const library = join(homedir(), 'libykcs11.dylib');
+  const slot = { description: 'Yubico YubiKey OTP+FIDO+CCID', manufacturer: 'Yubico (www.yubico.com)' };
+  const settings = { removable: true, userIsOfficer: true, alwaysAuthenticate: ['02'], slots: [slot] };
+  writeFileSync(settingsOf(library), JSON.stringify(settings));
+  const folder = join(homedir(), 'libykcs11-tokens/slot-0');
+  new TokenFolder(folder).initialize(DEFAULT_KEY, LABEL, { serial: '12345678', pin: DEFAULT_PIN });
+  const state: PivState = { firmware, managementKey: DEFAULT_KEY, algorithm: 'TDES', isProtected: true };
+  writeFileSync(`${folder}.piv.json`, JSON.stringify(state));
+
+  const program = join(homedir(), 'Applications/YubiKey Manager.app/Contents/MacOS/ykman');
+  mkdirSync(dirname(program), { recursive: true });
+  const command = [process.execPath, join(import.meta.dirname, 'run-ykman.mjs'), folder].map(
+    (word) => `'${word}'`,
+  );
+  writeFileSync(program, `#!/bin/sh\nexec ${command.join(' ')} "$@"\n`, { mode: 0o755 });
+  return { library, folder };
+}

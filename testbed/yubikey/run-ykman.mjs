@@ -1,0 +1,12 @@
+import { join } from 'node:path';
+import { runnerImport } from 'vite';
+
+/** Called with the folder of the device, then as the real program is. */
+const [folder, ...args] = process.argv.slice(2);
+const { ykman } = (await runnerImport(join(import.meta.dirname, 'ykman.ts'))).module;
+try {
+  process.stdout.write(ykman(folder, args));
+} catch (error) {
+  process.stderr.write(`${error.message}\n`);
+  process.exitCode = 1;
+}
