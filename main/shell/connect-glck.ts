@@ -1,6 +1,8 @@
+import { join } from 'node:path';
+import { appPaths } from '../../platform/host';
+import { ContainerProcess } from '../glck/container-process';
 import { connectGlckContainers } from '../pki/glck-containers';
 
-/** The program has no GLCK containers yet: it reads none and offers none for an export. */
 export function connectGlck(): void {
-  connectGlckContainers(undefined);
+  connectGlckContainers(new ContainerProcess(join(appPaths.application, 'dist/glck/process.js')));
 }

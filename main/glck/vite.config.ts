@@ -1,0 +1,15 @@
+import { defineConfig } from 'vite';
+
+/** The process that reads and writes containers. */
+export default defineConfig({
+  root: import.meta.dirname,
+  build: {
+    ssr: 'process.ts',
+    outDir: '../../dist/glck',
+    emptyOutDir: true,
+    target: 'node20',
+    sourcemap: true,
+  },
+  // It starts for each container: one file loads in half the time.
+  ssr: { noExternal: true },
+});
