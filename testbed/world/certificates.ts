@@ -73,13 +73,19 @@ export function unsignedCertificate(request: CertificateRequest): pkijs.Certific
 }
 
 export function toName(attributes: [string, string][]): pkijs.RelativeDistinguishedNames {
-  const sets = attributes.map(([name, value]) => {
-    const type = name in RFC4519Style ? RFC4519Style[name as keyof typeof RFC4519Style].oid : name;
-    const attribute = new pkijs.AttributeTypeAndValue({ type, value: new asn1js.Utf8String({ value }) });
-    return new asn1js.Set({ value: [attribute.toSchema()] });
-  });
+  return nameOf(
+    attributes.map(([name, value]) => {
+      const type = name in RFC4519Style ? RFC4519Style[name as keyof typeof RFC4519Style].oid : name;
+      return new pkijs.AttributeTypeAndValue({ type, value: new asn1js.Utf8String({ value }) });
+    }),
+  );
+}
+
+/** Each attribute is a part of its own: the toolkit would write them all as one. */
+export function nameOf(attributes: pkijs.AttributeTypeAndValue[]): pkijs.RelativeDistinguishedNames {
+  const value = attributes.map((attribute) => new asn1js.Set({ value: [attribute.toSchema()] }));
   return new pkijs.RelativeDistinguishedNames({
-    schema: asn1js.fromBER(new asn1js.Sequence({ value: sets }).toBER()).result,
+    schema: asn1js.fromBER(new asn1js.Sequence({ value }).toBER()).result,
   });
 }
 

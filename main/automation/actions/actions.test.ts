@@ -14,6 +14,8 @@ import { registerActions } from '.';
 import { ActionFactory } from './action-factory';
 import { EnrollCertAction } from './enroll-cert-action';
 import { ReauthenticateAction } from './reauthenticate-action';
+import { RecoverKeyAction } from './recover-key-action';
+import { RenewCertAction } from './renew-cert-action';
 import { SignInAction } from './sign-in-action';
 import { UpdateAppAction } from './update-app-action';
 
@@ -60,6 +62,8 @@ class BusyService {
     return this.opening;
   }
   enroll = this.open;
+  renew = this.open;
+  recover = this.open;
   reauth = this.open;
   signin = this.open;
   checkForUpdates = this.open;
@@ -72,6 +76,11 @@ const enroll = (service: BusyService) =>
   Object.assign(new EnrollCertAction('u1', service), { actionParm: { profileId: 'p1' } });
 const reauthenticate = (service: BusyService) =>
   Object.assign(new ReauthenticateAction('u1', service), { actionParm: { deviceId: 'd1' } });
+const CERTIFICATE = { profileId: 'p1', hksCertId: 'c1' };
+const renew = (service: BusyService) =>
+  Object.assign(new RenewCertAction('u1', service), { actionParm: CERTIFICATE });
+const recover = (service: BusyService) =>
+  Object.assign(new RecoverKeyAction('u1', service), { actionParm: CERTIFICATE });
 const signIn = (service: BusyService) =>
   Object.assign(new SignInAction(service), { actionParm: { accountId: 'a1' } });
 const update = (service: BusyService) => new UpdateAppAction(service);
@@ -100,6 +109,9 @@ describe('An action that leaves the work to the user', () => {
       result: failed('Login session expired'),
       expired: 1,
     },
+    { make: renew, end: SUCCESS, afterMs: 60_000, result: succeeded },
+    { make: renew, end: CANCELLED, afterMs: 60_000, result: failed('Renewal cancelled') },
+    { make: recover, end: FAIL, afterMs: 60_000, result: failed('Key recovery failed') },
     { make: signIn, end: SUCCESS, afterMs: 60_000, result: succeeded },
     { make: signIn, end: FAIL, afterMs: 60_000, result: failed('Sign in failed') },
     { make: update, end: SUCCESS, afterMs: 5 * HOUR_MS, result: succeeded },
@@ -118,7 +130,14 @@ describe('An action that leaves the work to the user', () => {
     expect(await enroll(service).execute()).toEqual(failed('No window'));
     expect(await new EnrollCertAction('u1', service).execute()).toEqual(failed('profileId is not set'));
     expect(await new ReauthenticateAction('u1', service).execute()).toEqual(failed('deviceId is not set'));
-    expect(service.opened).toEqual([{ operation: 'open', profileId: 'p1' }]);
+    expect(await recover(service).execute()).toEqual(failed('No window'));
+    expect(await new RenewCertAction('u1', service).execute()).toEqual(
+      failed('hksCertId or profileId is not set'),
+    );
+    expect(service.opened).toEqual([
+      { operation: 'open', profileId: 'p1' },
+      { operation: 'open', ...CERTIFICATE },
+    ]);
   });
 
   it('signs in only where the administrator has said so', async () => {

@@ -8,6 +8,7 @@ import type { IssuedCertificate } from '../../../common/web-service';
 import { toDer } from '../authority/authorities';
 import { requestedExtensions } from '../authority/certificate-request';
 import { packCertificates, packWithKey, toPem } from '../authority/containers';
+import { nameOf } from '../certificates';
 import type { Enrollment, IssuedRecord, Profile } from '../state';
 import type { World } from '../world';
 import { find } from './find';
@@ -102,7 +103,7 @@ function withServiceAttributes(
       : [];
   });
   if (added.length === 0) return requested;
-  return new pkijs.RelativeDistinguishedNames({ typesAndValues: [...requested.typesAndValues, ...added] });
+  return nameOf([...requested.typesAndValues, ...added]);
 }
 
 function toSubjectMap({ typesAndValues }: pkijs.RelativeDistinguishedNames): Record<string, string[]> {
