@@ -273,7 +273,7 @@ describe('the next morning', () => {
   it('leaves the page of a device that is pulled out', async () => {
     device.plug('Badge');
     await message('Badge');
-    await window.locator('.kit-nav ::-p-text(Badge)').click();
+    await window.locator('nav ::-p-text(Badge)').click();
     await logIn(PIN);
     device.plug();
     await shows('Where is your certificate?');

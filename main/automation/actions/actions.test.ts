@@ -201,3 +201,48 @@ describe("The registration of the software key store's provider", () => {
     expect(notifyMessage.mock.calls).toMatchObject(told.map((notice) => [notice]));
   });
 });
+
+describe('The update of what registers a key store', () => {
+  const { INSTALLED_LATEST, INSTALLED_OUTDATED, NOT_INSTALLED, OUTDATED_REQ_CLEAN } = TokenRegStatus;
+
+  it.each([
+    { statuses: [INSTALLED_LATEST], result: succeeded },
+    { statuses: [INSTALLED_OUTDATED], option: 'upgrade', registered: succeeded, result: succeeded },
+    {
+      statuses: [INSTALLED_OUTDATED],
+      option: 'upgrade',
+      registered: failed(' '),
+      result: failed('Failed to upgrade the provider'),
+    },
+    {
+      statuses: [OUTDATED_REQ_CLEAN, OUTDATED_REQ_CLEAN],
+      option: 'remove_install',
+      registered: failed(''),
+      result: failed('Failed to unregister the provider'),
+    },
+    {
+      statuses: [OUTDATED_REQ_CLEAN, NOT_INSTALLED],
+      option: 'remove_install',
+      registered: failed(''),
+      result: failed('Failed to upgrade the provider'),
+      told: [{ titleId: 'notice.title.qre-prov-upg-failed', uniqueId: 'UpdateQREProviderAction' }],
+    },
+  ])(
+    'from $statuses, answered $registered: $result',
+    async ({ statuses, option, registered, result, told = [] }) => {
+      const getRegistrationStatus = vi.fn();
+      for (const status of statuses) getRegistrationStatus.mockResolvedValueOnce(status);
+      const registerProvider = vi.fn(async () => registered);
+      const agent = { getRegistrationStatus, registerProvider };
+      vi.spyOn(TokenManager.getInstance(), 'getQREToken').mockReturnValue(agent as never);
+      const notifyMessage = vi.spyOn(NotifyManager, 'notifyMessage').mockReturnValue();
+      expect(await ActionFactory.create('UpdateQREProviderAction').execute()).toEqual(result);
+      expect(registerProvider.mock.calls).toEqual(option ? [[option]] : []);
+      expect(notifyMessage.mock.calls).toMatchObject(told.map((notice) => [notice]));
+    },
+  );
+
+  it('fails while the key store is switched off', async () => {
+    expect(await ActionFactory.create('UpdateQRETokenAction').execute()).toEqual(failed('Token not found.'));
+  });
+});

@@ -9,7 +9,7 @@ import { packageFolder } from '../../core/library-paths';
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
 import { notices } from '../../core/notices';
-import { ShellExec } from '../../core/shell-exec';
+import { shellExec } from '../../core/shell-exec';
 import { t } from '../../locales';
 import type { BaseToken } from '../base-token';
 import { failed, succeeded } from '../outcome';
@@ -66,7 +66,7 @@ export async function registerProvider(token: BaseToken, option: RegistrationOpt
       return failed('');
     }
     const cwd = packageFolder();
-    const { success } = await ShellExec.getInstance().runCmd(PROVIDER_COMMANDS[option], { options: { cwd } });
+    const { success } = await shellExec.runCmd(PROVIDER_COMMANDS[option], { options: { cwd } });
     if (!success) return failed('');
     notices.removeUnique(ActionType.UpdateHVLProviderAction);
     return succeeded();
@@ -83,7 +83,7 @@ async function removeOldProvider(): Promise<void> {
   if (!code) log.error(`registerProvider(): No product code is known for provider version ${version}`);
   const isRemoved =
     code &&
-    (await ShellExec.getInstance().runCmd(['msiexec', '-x', code])).success &&
+    (await shellExec.runCmd(['msiexec', '-x', code])).success &&
     (await getProviderVerForUser()) !== version;
   if (!isRemoved) throw new Error(t('error.uninstall-incomplete'));
 }
@@ -115,7 +115,7 @@ async function installApplication(option: 'register' | 'upgrade'): Promise<Resul
       ? `open -W ${TOKEN_PACKAGE}`
       : `installer -pkg ${TOKEN_PACKAGE} -target CurrentUserHomeDirectory`;
   const run = { lockName: 'registerTokenPkg', options: { cwd } };
-  const { success, error } = await ShellExec.getInstance().runCmd(command, run);
+  const { success, error } = await shellExec.runCmd(command, run);
   if (!success) return failed(error);
   // The installer ends without an error when the user cancels it.
   const isCurrent = (await getRegistrationStatus()) === TokenRegStatus.INSTALLED_LATEST;

@@ -4,7 +4,7 @@ import { TokenRegStatus } from '../../../common/enums';
 import { USER_HOME } from '../../core/context-utils';
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
-import { ShellExec } from '../../core/shell-exec';
+import { shellExec } from '../../core/shell-exec';
 import { tokenHooks } from '../token-hooks';
 import { findInstalledVersion, toLines } from './installed-versions';
 
@@ -50,14 +50,14 @@ export async function getInstalledProvTokenVer(): Promise<string> {
     return '';
   }
   const program = `${TOKEN_APPLICATION}/Contents/MacOS/HVLToken`;
-  return (await ShellExec.getInstance().runCmd([program, 'version'])).stdout.trim();
+  return (await shellExec.runCmd([program, 'version'])).stdout.trim();
 }
 
 /** The oldest provider that was installed for this user. */
 export async function getProviderVerForUser(): Promise<string | undefined> {
   if (!Misc.isWin()) return undefined;
   const query = `(Get-Package -Name '${PROVIDER_NAME}' -WarningAction:SilentlyContinue).Version`;
-  const { stdout } = await ShellExec.getInstance().runCmd(query, { shellType: 'powershell' });
+  const { stdout } = await shellExec.runCmd(query, { shellType: 'powershell' });
   const versions = toLines(stdout);
   return versions.length > 1 ? versions.sort(rcompare).at(-1) : versions[0];
 }

@@ -8,7 +8,7 @@ import { packageFolder } from '../../core/library-paths';
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
 import { notices } from '../../core/notices';
-import { type ProgramCommand, ShellExec } from '../../core/shell-exec';
+import { type ProgramCommand, shellExec } from '../../core/shell-exec';
 import type { BaseToken } from '../base-token';
 import { failed } from '../outcome';
 import { findInstalledVersion } from './installed-versions';
@@ -46,7 +46,7 @@ export async function getInstalledProvTokenVer(): Promise<string> {
     `${APPLICATION_CONTENTS}/Info`,
     'CFBundleShortVersionString',
   ];
-  const { success, stdout } = await ShellExec.getInstance().runCmd(query);
+  const { success, stdout } = await shellExec.runCmd(query);
   return success ? stdout.trim() : '';
 }
 
@@ -103,7 +103,7 @@ async function runMacInstaller(option: RegistrationOption, lockName: string): Pr
 
 async function run(command: string | ProgramCommand, lockName: string): Promise<Result> {
   const options = { cwd: packageFolder() };
-  const { success, error } = await ShellExec.getInstance().runCmd(command, { lockName, options });
+  const { success, error } = await shellExec.runCmd(command, { lockName, options });
   return { success, error };
 }
 

@@ -1,7 +1,7 @@
 import { gt } from 'semver';
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
-import { ShellExec } from '../../core/shell-exec';
+import { shellExec } from '../../core/shell-exec';
 
 const log = Logger.getLogger('InstalledVersions');
 
@@ -11,7 +11,7 @@ export async function listInstalledVersions(displayName: string): Promise<string
   const query =
     "(Get-ItemProperty 'HKLM:\\Software\\Microsoft\\Windows\\CurrentVersion\\Uninstall\\*'" +
     `| Where-Object {$_.DisplayName -eq '${displayName}'}).DisplayVersion`;
-  const { stdout } = await ShellExec.getInstance().runCmd(query, { shellType: 'powershell' });
+  const { stdout } = await shellExec.runCmd(query, { shellType: 'powershell' });
   return toLines(stdout);
 }
 

@@ -54,10 +54,10 @@ export function getCredentialColumns(
         <CNCell cn={CN} showExpired={status === 'EXPIRED'} expiredTooltip={t('certStatus.status.EXPIRED')} />
       ),
     },
-    textColumn('certificateType', t('cert.certificate-type'), 1.7),
+    textColumn('certificateType', t('cert.certificate-type'), 2),
     { ...general.get('notBefore')!, hidden: true },
     { ...general.get('notAfter')!, flexWidth: 1.5 },
-    textColumn('region', t('cert.region'), 1.5),
+    textColumn('region', t('cert.region'), 1.2),
     {
       ...textColumn('status', t('cert.qrestatus'), 1.2),
       render: (row) => <Tag type={isActive(row) ? 'active' : 'danger'}>{row.status}</Tag>,
