@@ -98,7 +98,7 @@ export default function ScriptRunner() {
         onSelectOption={setFileType}
       />
       <label className="script-body">
-        Script body
+        <span className="kit-field-label">Script body</span>
         <textarea rows={20} value={scriptBody} onChange={({ target }) => setScriptBody(target.value)} />
       </label>
       <hr />
