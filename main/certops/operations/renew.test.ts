@@ -59,7 +59,7 @@ async function sign(certId: string, holder = token): Promise<string> {
 const lastNotice = () => [posted.at(-1)?.titleId, posted.at(-1)?.messageParm?.error];
 const SUCCESS = ['notice.title.auto-renew-success', undefined];
 
-it.each(['Sign-in', 'Documents', 'Elliptic curve', 'ML-DSA', 'SLH-DSA'])(
+it.each(['Sign-in', 'Email encryption', 'Documents', 'Elliptic curve', 'ML-DSA', 'SLH-DSA'])(
   'renews a certificate of "%s" at the first check in its window, and leaves the old one its key',
   async (name) => {
     await logIn();
