@@ -8,6 +8,8 @@ ensurePrograms({
   dbus: 'dbus-daemon',
   'xdg-utils': 'xdg-open',
   openssl: 'openssl',
+  zip: 'zip',
+  'p7zip-full': '7z',
   'gnutls-bin': 'certtool',
   softhsm2: 'softhsm2-util',
   'default-jre-headless': 'keytool',

@@ -1,5 +1,5 @@
 import type { ProxySettings, ServiceSetting } from '../configuration';
-import type { ActionStatus, TokenRegStatus } from '../enums';
+import type { ActionStatus } from '../enums';
 import type { Action } from '../notice';
 import type { Command } from './command';
 
@@ -14,7 +14,8 @@ export interface ProgramCommands {
   proxy: Command<{ nonce: string }, { proxySettings?: Omit<ProxySettings, 'source'> }>;
   localInfo: Command<{ localInfoType: 'SID' | 'DomainName' }, { info: string }>;
   'diagnostics/data': Command<undefined, { diagnosisInfo?: DiagnosisInfo }>;
-  'diagnostics/archive': Command<{ zippwd: string; issueDateTime: string }>;
+  /** Packs a report for support, which `zippwd` opens. The user can say when the issue occurred. */
+  'diagnostics/archive': Command<{ zippwd: string; issueDateTime?: string }>;
 }
 
 export interface ServiceRecord {
@@ -33,13 +34,15 @@ export interface ServiceRecord {
   [other: string]: unknown;
 }
 
+/** A field that couldn't be read says so in the user's language. */
 export interface DiagnosisInfo {
   osName: string;
   osBuildVersion: string;
   /** JSON text: the number of certificates by token name. */
   tokenCertsCount: string;
   hvlInitStatus: string;
-  hvlRegStatus: TokenRegStatus;
+  /** A `TokenRegStatus`. */
+  hvlRegStatus: string;
   /** Some field couldn't be read. */
   issueEnc: boolean;
 }

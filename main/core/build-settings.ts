@@ -15,6 +15,9 @@ export const UPDATE_SERVER = 'https://updates.halvern.example/keyward';
 /** Part of the key of stored and exported proxy passwords. */
 export const PROXY_PASSWORD_PHRASE = 'halvern keyward seals proxy passwords with this';
 
+/** Shared with the clients of the local API, which open the proxy's password with it. */
+export const API_KEY_PHRASE = 'halvern keyward and its local clients';
+
 /** Stands before the path of a cache file in its key material. */
 export const CACHE_KEY_PREFIX = 'ZrxLodge:';
 

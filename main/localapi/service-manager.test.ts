@@ -30,10 +30,12 @@ it('starts, lists and stops the services in their order, past a failed and a dis
     'LogMgmtService INACTIVE',
     'TokenMgmtService ACTIVE',
     'CertMgmtService ACTIVE',
+    'DiagnosisService ACTIVE',
     'PostScriptService ACTIVE',
     'AuthMgmtService ACTIVE',
     'UpdateService ACTIVE',
     'JobMgmtService ACTIVE',
+    'LocalInfoService ACTIVE',
   ];
   expect(states()).toEqual(running);
   expect(lines).toContain('error ServiceManager.start():CertMgmtService:no token');

@@ -8,6 +8,8 @@ import { Misc } from '../core/misc';
 import type { Service } from '../core/service';
 import { AuthMgmtService } from '../server/sign-in/auth-mgmt-service';
 import { TokenMgmtService } from '../token/token-mgmt-service';
+import { DiagnosisService } from './diagnosis/diagnosis-service';
+import { LocalInfoService } from './local-info/local-info-service';
 import { LogMgmtService } from './log-mgmt-service';
 
 const log = Logger.getLogger('ServiceManager');
@@ -17,10 +19,12 @@ const SERVICES: readonly { getInstance(): Service }[] = [
   LogMgmtService,
   TokenMgmtService,
   CertMgmtService,
+  DiagnosisService,
   PostScriptService,
   AuthMgmtService,
   UpdateService,
   JobMgmtService,
+  LocalInfoService,
 ];
 
 /** The program's services. Those that are switched off in the settings are only listed. */

@@ -1,9 +1,11 @@
+import { resolve } from 'node:path';
 import { NotifyManager } from '../automation/notices/notify-manager';
 import { URI_SCHEME } from '../core/build-settings';
 import { Logger } from '../core/logger';
 import { Misc } from '../core/misc';
 import { AuthMgmtService } from '../server/sign-in/auth-mgmt-service';
 import { AppContext } from './app-context';
+import { isSmpbFile, SmpbManager } from './bundles/smpb-manager';
 
 const log = Logger.getLogger('Main');
 
@@ -54,18 +56,28 @@ export function toLogText(argv: readonly string[]): string {
   );
 }
 
-/** What a command line asks for stands last in it. Gives false when that is nothing the program knows. */
-export async function handleLastArgument(argv: readonly string[]): Promise<boolean> {
+/**
+ * What a command line asks for stands last in it. Gives false when that is nothing the program knows.
+ * @param workingFolder where the command line was written: a path in it starts there
+ */
+export async function handleLastArgument(argv: readonly string[], workingFolder: string): Promise<boolean> {
   const last = argv.at(-1) ?? '';
-  if (!last.startsWith(URI_SCHEME)) return false;
-  await customUriCall(last);
+  if (last.startsWith(URI_SCHEME)) await customUriCall(last);
+  else if (isSmpbFile(last)) await SmpbManager.getInstance().decrypt(resolve(workingFolder, last));
+  else return false;
   return true;
+}
+
+/** The system opens a file with the program. */
+export async function openFile(path: string): Promise<void> {
+  if (isSmpbFile(path)) await SmpbManager.getInstance().decrypt(path);
+  else log.warn(`AppEvent[open-file]:Unsupported file type, ignoring ${path}`);
 }
 
 /** The user has started the program again while this one runs. */
 export async function secondInstance(argv: string[], workingFolder: string, data: unknown): Promise<void> {
   log.debug(`AppEvent[second-instance]:${toLogText(argv)}, ${JSON.stringify({ workingFolder, data })}`);
-  if (await handleLastArgument(argv)) return;
+  if (await handleLastArgument(argv, workingFolder)) return;
   const context = AppContext.getInstance();
   if (context.dashboard) context.focusDashboard();
   else if (Misc.isMac()) context.tray?.popUpContextMenu();

@@ -5,7 +5,7 @@ import { Logger } from '../core/logger';
 import { Misc } from '../core/misc';
 import { AppContext } from './app-context';
 import { handleError } from './critical-error';
-import { customUriCall, secondInstance } from './custom-uri';
+import { customUriCall, openFile, secondInstance } from './custom-uri';
 import { IPCClient } from './ipc-client';
 import { readySequence } from './ready-sequence';
 import { registerRequests } from './requests';
@@ -41,7 +41,7 @@ export function registerEvents(): void {
   });
   app.on('second-instance', secondInstance);
   app.on('open-url', customUriCall);
-  app.on('open-file', (path) => log.warn(`AppEvent[open-file]:Unsupported file type, ignoring ${path}`));
+  app.on('open-file', openFile);
   app.on('render-process-gone', (window, details) =>
     log.debug(`AppEvent[render-process-gone]:${window.address}, details=${JSON.stringify(details)}`),
   );

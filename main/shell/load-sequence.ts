@@ -16,6 +16,7 @@ import { startTranslator, t } from '../locales';
 import { undoReplacement } from '../token/kinds/token-files';
 import { TokenManager } from '../token/token-manager';
 import { AppContext } from './app-context';
+import { SMPB_EXTENSION } from './bundles/smpb-manager';
 import { connectCertificateOperations } from './connect-certops';
 import { connectGlck } from './connect-glck';
 import { connectLocalApi } from './connect-localapi';
@@ -58,6 +59,7 @@ export async function loadSequence(): Promise<void> {
   if (Misc.isWin()) await requirePowerShell();
   log.info('init: Hardware Acceleration is disabled');
   await registerScheme();
+  await registerBundles();
   if (!Misc.isWin()) await openAtLogin();
   registerEvents();
 }
@@ -137,6 +139,14 @@ function findPowerShellFault(output: string, error: string, code: number | undef
 async function registerScheme(): Promise<void> {
   const isRegistered = await desktop().registerUriScheme(URI_SCHEME);
   log.info(`${isRegistered ? 'Success' : 'Failed at'} setAsDefaultProtocolClient()`);
+}
+
+async function registerBundles(): Promise<void> {
+  try {
+    await desktop().registerFileType(SMPB_EXTENSION);
+  } catch (error) {
+    log.warn(`init: Bundles will not open by themselves: ${Misc.getErrMsg(error)}`);
+  }
 }
 
 async function openAtLogin(): Promise<void> {

@@ -1,6 +1,7 @@
 import { release, version } from 'node:os';
 import { IPCMessage } from '../../common/ipc-message';
 import { desktop } from '../../platform/desktop';
+import { startFolder } from '../../platform/host';
 import { defaultSession } from '../../platform/network';
 import { showRerunNotification } from '../automation/scripts/rerun-notices';
 import { ConfigManager } from '../core/config/config-manager';
@@ -139,7 +140,7 @@ async function handleCommandLine(): Promise<void> {
   const argv = process.argv.slice(2);
   if (argv.length === 0) return;
   log.info(`AppEvent[ready]:command line=${toLogText(argv)}`);
-  if (await handleLastArgument(argv)) return;
+  if (await handleLastArgument(argv, startFolder)) return;
   log.warn('AppEvent[ready]:Last command is neither a custom URI nor an SMPB decrypt request');
   log.warn('AppEvent[ready]:Ignoring command line argument');
 }

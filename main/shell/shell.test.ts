@@ -111,7 +111,11 @@ describe('The running program', () => {
 
   it('waits in the tray, registered with the system, without a window', () => {
     expect(context().activated).toBe(true);
-    expect([desktop.uriSchemes, desktop.opensAtLogin]).toEqual([['hvkeyward'], true]);
+    expect([desktop.uriSchemes, desktop.fileTypes, desktop.opensAtLogin]).toEqual([
+      ['hvkeyward'],
+      ['smpb'],
+      true,
+    ]);
     expect(desktop.trays).toMatchObject([{ toolTip: 'Halvern Keyward' }]);
     expect(desktop.windows).toEqual([]);
   });

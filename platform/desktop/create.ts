@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
 import type { InvokeChannel, SendChannel } from '../../common/channels';
+import { startFolder } from '../host';
 import { Chromium } from './browser';
 import { BusNotifications } from './dbus/notifications';
 import { SessionBus } from './dbus/session-bus';
@@ -48,7 +49,7 @@ class SystemDesktop extends Emitter<ApplicationEvents> implements Desktop {
   private readonly bus = new SessionBus();
   private readonly notifications: BusNotifications;
   private readonly windows = new Set<BrowserWindow>();
-  /** The system has started this process to hand over an address. */
+  /** The system has started this process to hand over an address or a file. */
   private readonly isMessenger = process.argv.at(-2) === ADDRESS_FLAG;
   /** Second starts that came during the load sequence. */
   private readonly earlyHandovers: Handover[] = [];
@@ -87,7 +88,7 @@ class SystemDesktop extends Emitter<ApplicationEvents> implements Desktop {
   }
 
   async requestSingleInstanceLock(data?: unknown): Promise<boolean> {
-    const isOnly = await this.lock.acquire({ argv: process.argv, workingFolder: process.cwd(), data });
+    const isOnly = await this.lock.acquire({ argv: process.argv, workingFolder: startFolder, data });
     if (!isOnly && this.isMessenger) this.exit(0);
     return isOnly;
   }
@@ -107,6 +108,10 @@ class SystemDesktop extends Emitter<ApplicationEvents> implements Desktop {
 
   registerUriScheme(scheme: string): Promise<boolean> {
     return this.entries.registerUriScheme(scheme);
+  }
+
+  registerFileType(extension: string): Promise<void> {
+    return this.entries.registerFileType(extension);
   }
 
   openAtLogin(): Promise<void> {

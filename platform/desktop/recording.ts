@@ -42,6 +42,7 @@ export class RecordingDesktop extends Emitter<ApplicationEvents> implements Desk
   readonly notifications: RecordingNotification[] = [];
   readonly openedLinks: string[] = [];
   readonly uriSchemes: string[] = [];
+  readonly fileTypes: string[] = [];
   opensAtLogin = false;
   exitCode: number | undefined;
   /** Set it to play a Mac. */
@@ -88,6 +89,10 @@ export class RecordingDesktop extends Emitter<ApplicationEvents> implements Desk
   async registerUriScheme(scheme: string): Promise<boolean> {
     this.uriSchemes.push(scheme);
     return true;
+  }
+
+  async registerFileType(extension: string): Promise<void> {
+    this.fileTypes.push(extension);
   }
 
   async openAtLogin(): Promise<void> {

@@ -23,6 +23,21 @@ it('registers the scheme on Windows with the address as one argument', async () 
   expect(commands).toContainEqual(['reg', 'add', key, '/ve', '/d', value, '/f']);
 });
 
+it('has Windows open a kind of file with the program', async () => {
+  const commands: string[] = [];
+  const run = async (program: string, args: string[]) => {
+    commands.push([program, ...args].join(' '));
+    return '';
+  };
+  const entries = new SystemEntries({ name, command: ['C:\\node.exe'], system: 'win32', run });
+  await entries.registerFileType('smpb');
+  const classes = 'reg add HKCU\\Software\\Classes';
+  expect(commands).toEqual([
+    `${classes}\\test-program-smpb\\shell\\open\\command /ve /d "C:\\node.exe" "%1" /f`,
+    `${classes}\\.smpb /ve /d test-program-smpb /f`,
+  ]);
+});
+
 it('reports a scheme that the system did not take', async () => {
   const run = async () => {
     throw new Error('refused');

@@ -3,9 +3,9 @@ import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { type Run, run } from './run';
 
-/** The program's entries in the user's system: handler of a URI scheme, and start at login. */
+/** The program's entries in the user's system: handler of a URI scheme and of a kind of file, and start at login. */
 
-/** Stands before the address when the system starts the program to open one. */
+/** Stands before the address or file when the system starts the program to open one. */
 export const ADDRESS_FLAG = '--address';
 
 export interface SystemEntriesOptions {
@@ -39,15 +39,45 @@ export class SystemEntries {
         await this.run('xdg-mime', ['default', `${scheme}.desktop`, `x-scheme-handler/${scheme}`]);
       } else if (this.system === 'win32') {
         const key = `HKCU\\Software\\Classes\\${scheme}`;
-        const command = [...this.options.command, '%1'].map((part) => `"${part}"`).join(' ');
         await this.run('reg', ['add', key, '/ve', '/d', `URL:${scheme}`, '/f']);
         await this.run('reg', ['add', key, '/v', 'URL Protocol', '/d', '', '/f']);
-        await this.run('reg', ['add', `${key}\\shell\\open\\command`, '/ve', '/d', command, '/f']);
+        await this.registerOpenCommand(key);
       }
       return await this.isUriSchemeRegistered(scheme);
     } catch {
       return false;
     }
+  }
+
+  /** macOS takes kinds of files, too, only from the description file of an application bundle. */
+  async registerFileType(extension: string): Promise<void> {
+    const kind = `${this.options.name.toLowerCase().replaceAll(' ', '-')}-${extension}`;
+    if (this.system === 'linux') {
+      const type = `application/x-${kind}`;
+      const types = join(dataFolder(), 'mime');
+      await write(
+        join(types, 'packages', `${kind}.xml`),
+        `<?xml version="1.0" encoding="UTF-8"?>
+<mime-info xmlns="http://www.freedesktop.org/standards/shared-mime-info">
+<mime-type type="${type}"><sub-class-of type="application/zip"/><glob pattern="*.${extension}"/></mime-type>
+</mime-info>
+`,
+      );
+      await this.run('update-mime-database', [types]);
+      const entry = this.desktopEntry([ADDRESS_FLAG, '%f'], [`MimeType=${type};`, 'NoDisplay=true']);
+      await write(join(dataFolder(), 'applications', `${kind}.desktop`), entry);
+      await this.run('xdg-mime', ['default', `${kind}.desktop`, type]);
+    } else if (this.system === 'win32') {
+      const classes = 'HKCU\\Software\\Classes';
+      await this.registerOpenCommand(`${classes}\\${kind}`);
+      await this.run('reg', ['add', `${classes}\\.${extension}`, '/ve', '/d', kind, '/f']);
+    }
+  }
+
+  /** Windows puts what it opens in place of "%1". */
+  private async registerOpenCommand(key: string): Promise<void> {
+    const command = [...this.options.command, '%1'].map((part) => `"${part}"`).join(' ');
+    await this.run('reg', ['add', `${key}\\shell\\open\\command`, '/ve', '/d', command, '/f']);
   }
 
   private async isUriSchemeRegistered(scheme: string): Promise<boolean> {

@@ -23,6 +23,8 @@ export interface Desktop extends EventSource<ApplicationEvents> {
    * afterwards, names another handler or none.
    */
   registerUriScheme(scheme: string): Promise<boolean>;
+  /** Has files of this extension, for instance "smpb", opened with this program. */
+  registerFileType(extension: string): Promise<void>;
   /** Has the program started at each login of the user. */
   openAtLogin(): Promise<void>;
 

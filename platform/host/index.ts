@@ -36,6 +36,9 @@ function findApplicationFolder(): string {
 
 const applicationFolder = findApplicationFolder();
 
+/** Where the program was started. On Windows it works in another folder soon after. */
+export const startFolder = process.cwd();
+
 export const appPaths = {
   /** True when the program runs from its installed package rather than from a source checkout. */
   isPackaged: existsSync(join(applicationFolder, 'packaged')),

@@ -4,15 +4,16 @@ import { accountCommands } from './accounts';
 import { actionCommands } from './actions';
 import { certificateCommands } from './certificates';
 import type { Handlers } from './command';
+import { computerCommands } from './computer';
 import { profileCommands } from './profiles';
 import { programCommands } from './program';
 import { scriptCommands } from './scripts';
 import { tokenCommands } from './tokens';
 
-/** No part of the program runs these yet: they answer "Unknown Command". Whoever builds one takes its line out. */
-type NotBuilt = 'clientPolicy' | 'proxy' | 'localInfo' | 'diagnostics/data' | 'diagnostics/archive';
+/** The windows ask for it, but it is no command: they get "Unknown Command". */
+type NoCommand = 'clientPolicy';
 
-const handlers: Handlers<Exclude<CommandName, NotBuilt>> & { [Name in NotBuilt]?: never } = {
+const handlers: Handlers<Exclude<CommandName, NoCommand>> & { [Name in NoCommand]?: never } = {
   ...tokenCommands,
   ...certificateCommands,
   ...accountCommands,
@@ -20,6 +21,7 @@ const handlers: Handlers<Exclude<CommandName, NotBuilt>> & { [Name in NotBuilt]?
   ...scriptCommands,
   ...actionCommands,
   ...programCommands,
+  ...computerCommands,
 };
 
 /** Every command that windows and clients of the local API can run. */
