@@ -55,17 +55,18 @@ export async function registerProvider(token: BaseToken, option: RegistrationOpt
   const refusal = findRefusal(PROVIDER_RULES, await getRegistrationStatus(), option);
   if (refusal) return failed(refusal);
   return token.withLock(async () => {
+    const cwd = packageFolder();
+    const file = join(cwd, PROVIDER_PACKAGE);
+    // Before the old provider goes: without the package nothing would take its place.
+    if (!existsSync(file)) {
+      log.error(`registerProvider(): Path ${file} doesn't exists!`);
+      return failed('');
+    }
     try {
       if (option === 'remove_install') await removeOldProvider();
     } catch (error) {
       return failed(Misc.getErrMsg(error));
     }
-    const file = join(packageFolder(), PROVIDER_PACKAGE);
-    if (!existsSync(file)) {
-      log.error(`registerProvider(): Path ${file} doesn't exists!`);
-      return failed('');
-    }
-    const cwd = packageFolder();
     const { success } = await shellExec.runCmd(PROVIDER_COMMANDS[option], { options: { cwd } });
     if (!success) return failed('');
     notices.removeUnique(ActionType.UpdateHVLProviderAction);

@@ -155,15 +155,15 @@ describe('Windows', () => {
     },
   );
 
-  it('installs nothing without the package', async () => {
-    const changes = startWindows({ all: [] });
+  it('installs and removes nothing without the package', async () => {
+    const changes = startWindows({ all: ['1.5.0'], own: ['1.0.2'] });
     rmSync(PACKAGES, { recursive: true });
     const [store, agent] = [
       await makeToken(undefined, { id: 'HVSWKS' }),
       await makeToken(undefined, { id: 'PWK' }),
     ];
-    expect(await store.registerProvider('register')).toEqual(failed(''));
-    expect(await agent.registerProvider('register')).toEqual(
+    expect(await store.registerProvider('remove_install')).toEqual(failed(''));
+    expect(await agent.registerProvider('upgrade')).toEqual(
       failed(`Path ${join(PACKAGES, file)} does not exist`),
     );
     expect(await agent.registerToken('register')).toEqual(failed('invalid operating system'));
