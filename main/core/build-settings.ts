@@ -28,3 +28,14 @@ export const DEVICE_TOKEN_USER_LABEL = 'keyward-user-pin-key';
 
 /** With the id of a notice, proves that an address which runs its action was made by the program. */
 export const NOTICE_VERIFIER_PHRASE = 'halvern keyward made this notice action';
+
+/** Clients of the local API derive the keys of a session with these too. */
+export const CLIENT_HANDSHAKE_LABEL = 'KEYWARD-CH';
+export const SERVER_HANDSHAKE_LABEL = 'KEYWARD-SH';
+export const SERVER_ENCRYPTION_LABEL = 'KEYWARD-SERVER';
+export const CLIENT_ENCRYPTION_LABEL = 'KEYWARD-CLIENT';
+
+/** By these a user's local API knows what comes through the shared port, also when another version holds it. */
+export const DISPATCHER_IDENTITY = 'keyward-dispatcher';
+export const FORWARDING_DIGEST_TEXT = 'keyward-forwards-request';
+export const FORWARDING_NO_BODY = 'keyward-no-body';

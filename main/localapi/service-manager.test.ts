@@ -30,6 +30,7 @@ it('starts, lists and stops the services in their order, past a failed and a dis
     'LogMgmtService INACTIVE',
     'TokenMgmtService ACTIVE',
     'CertMgmtService ACTIVE',
+    'APIService ACTIVE',
     'DiagnosisService ACTIVE',
     'PostScriptService ACTIVE',
     'AuthMgmtService ACTIVE',

@@ -11,6 +11,8 @@ import { TokenMgmtService } from '../token/token-mgmt-service';
 import { DiagnosisService } from './diagnosis/diagnosis-service';
 import { LocalInfoService } from './local-info/local-info-service';
 import { LogMgmtService } from './log-mgmt-service';
+import { registeredServices } from './registered-services';
+import { APIService } from './server/api-service';
 
 const log = Logger.getLogger('ServiceManager');
 
@@ -19,6 +21,7 @@ const SERVICES: readonly { getInstance(): Service }[] = [
   LogMgmtService,
   TokenMgmtService,
   CertMgmtService,
+  APIService,
   DiagnosisService,
   PostScriptService,
   AuthMgmtService,
@@ -32,8 +35,7 @@ export class ServiceManager {
   static readonly LOCK = 'ServiceManagerLock';
   private static instance: ServiceManager | undefined;
 
-  /** By name. */
-  readonly services = new Map<string, Service>();
+  readonly services = registeredServices;
   readonly lock = new AsyncLock();
 
   static getInstance(): ServiceManager {

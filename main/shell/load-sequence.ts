@@ -11,6 +11,8 @@ import { startLogging } from '../core/logging/start-logging';
 import { Misc } from '../core/misc';
 import { ShellExec } from '../core/shell-exec';
 import { removeUnfinished } from '../core/whole-file';
+import { APIDispatcher } from '../localapi/server/api-dispatcher';
+import { ALL_PORTS_IN_USE, APIService } from '../localapi/server/api-service';
 import { ServiceManager } from '../localapi/service-manager';
 import { startTranslator, t } from '../locales';
 import { undoReplacement } from '../token/kinds/token-files';
@@ -55,6 +57,7 @@ export async function loadSequence(): Promise<void> {
   log.info(`init: versions=${JSON.stringify(process.versions)}`);
   trustExtraCertificates();
   await requireSingleInstance();
+  await requireApiPorts();
   clearFolders();
   if (Misc.isWin()) await requirePowerShell();
   log.info('init: Hardware Acceleration is disabled');
@@ -64,8 +67,14 @@ export async function loadSequence(): Promise<void> {
   registerEvents();
 }
 
+type Refusal =
+  | 'app-has-already-been-launched'
+  | 'old-app-is-running'
+  | 'app-port-is-not-available'
+  | 'powershell-required';
+
 /** Ends the program after a box that says why. */
-async function refuse(dialog: 'app-has-already-been-launched' | 'powershell-required'): Promise<never> {
+async function refuse(dialog: Refusal): Promise<never> {
   await desktop().showErrorBox(t(`dialog.error.${dialog}.title`), t(`dialog.error.${dialog}.message`));
   return desktop().exit(1);
 }
@@ -98,6 +107,21 @@ async function requireSingleInstance(): Promise<void> {
   // On Windows it is answer enough that the running instance has received the command line.
   if (Misc.isWin()) desktop().exit(1);
   await refuse('app-has-already-been-launched');
+}
+
+/** The users of a machine share the ports of the local API. */
+async function requireApiPorts(): Promise<void> {
+  const { host, port } = APIDispatcher.getInstance();
+  const dispatcher = await APIDispatcher.isOldAppRunning(host, port);
+  if (!dispatcher.success) {
+    log.error(`APIDispatcher.isOldAppRunning(): Failed with [${dispatcher.error}]`);
+    await refuse('old-app-is-running');
+  }
+  const own = await APIService.canStart(host);
+  if (own.success) return;
+  log.error(`APIService.canStart(): Failed with [${own.error}]`);
+  if (own.error === ALL_PORTS_IN_USE) await refuse('app-port-is-not-available');
+  APIService.setDuplicated(true);
 }
 
 function clearFolders(): void {

@@ -3,6 +3,7 @@ import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll } from 'vitest';
+import { reserveApiPorts } from './api-ports';
 
 // Modules read the home folder once, when they load: each test file gets its own, so that no test
 // can touch the developer's settings or tokens. What a test leaves in the temporary folder goes with it.
@@ -12,6 +13,7 @@ process.env.USERPROFILE = home;
 // The program and its browser speak the developer's language, and the tests look for English texts.
 process.env.LANGUAGE = 'en';
 process.env.TMPDIR = home;
+process.env.HKW_API_PORT = String(await reserveApiPorts());
 
 // A browser that has just been closed still writes for a moment.
 afterAll(() => rm(home, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 }));

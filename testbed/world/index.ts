@@ -19,6 +19,7 @@ import { serviceRoutes } from './service/routes';
 import { SignIns } from './sign-ins';
 import { type State, StateFile } from './state';
 import { updateRoutes } from './updates';
+import { webPageRoutes } from './web-page/routes';
 import type { World } from './world';
 
 export interface WorldOptions {
@@ -85,6 +86,7 @@ const routes = [
   ...revocationRoutes,
   ...updateRoutes,
   ...controlRoutes,
+  ...webPageRoutes,
 ];
 
 /** The same host name as the clients', so that both take the same address for it. */

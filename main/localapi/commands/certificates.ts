@@ -24,6 +24,10 @@ const service = () => CertMgmtService.getInstance();
 
 const noText = () => '';
 
+/** Reading a certificate takes milliseconds in which the program does nothing else: here are some hundred. */
+const LONGEST_FILE = (256 * 1024 * 4) / 3;
+const TOO_LONG = { success: false, error: 'The file is too long' } as const;
+
 const EXPORT_CIPHERS = ['DES-EDE3-CBC', 'AES-256-CBC'];
 
 export const certificateCommands: Handlers<keyof CertificateCommands> = {
@@ -39,21 +43,26 @@ export const certificateCommands: Handlers<keyof CertificateCommands> = {
     if (!isRecord(parameter)) return { success: false, error: '', type: '', certs: [], pkcs8: '' };
     const { datab64, password }: Parameter<'parseFile'> = parameter;
     if (!isGiven(datab64)) throw new Error(invalidRequest());
-    return parse(text(datab64), text(password));
+    const file = text(datab64);
+    if (file.length > LONGEST_FILE) return { ...TOO_LONG, type: '', certs: [], pkcs8: '' };
+    return parse(file, text(password));
   },
 
   importCert: withRecord(
     { warning: '' },
-    ({ tokenId, format, datab64, passwd, importCA, extractable, options }) =>
-      service().import(
+    async ({ tokenId, format, datab64, passwd, importCA, extractable, options }) => {
+      const file = text(datab64);
+      if (file.length > LONGEST_FILE) return TOO_LONG;
+      return service().import(
         text(tokenId),
         text(format),
-        text(datab64),
+        file,
         text(passwd),
         texts(importCA),
         extractable === true,
         optional(options, toImportOptions),
-      ),
+      );
+    },
     noText,
   ),
 

@@ -1,7 +1,7 @@
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
 import { program } from '../program';
-import { ServiceManager } from '../service-manager';
+import { registeredServices } from '../registered-services';
 import type { Handlers } from './command';
 
 const log = Logger.getLogger('APIHandler');
@@ -12,9 +12,7 @@ export const programCommands: Handlers<'hello' | 'service' | 'reload'> = {
   service: async () => ({
     success: true,
     error: '',
-    services: ServiceManager.getInstance()
-      .getAll()
-      .map((service) => service.toJSON()),
+    services: [...registeredServices.values()].map((service) => service.toJSON()),
   }),
 
   /** The page that is loaded anew may be the one that asks, so the answer doesn't wait for it. */

@@ -1,0 +1,42 @@
+import { Logger } from '../../core/logger';
+import { APISession } from './api-session';
+
+const log = Logger.getLogger('APISessionManager');
+
+/** Any web page can open sessions without end. */
+const MOST_SESSIONS = 10_000;
+
+/** The sessions of all clients, the oldest first. */
+export class APISessionManager {
+  private static instance: APISessionManager | undefined;
+
+  readonly sessions = new Map<string, APISession>();
+
+  static getInstance(): APISessionManager {
+    APISessionManager.instance ??= new APISessionManager();
+    return APISessionManager.instance;
+  }
+
+  create(): APISession {
+    this.deleteExpiredSession();
+    const [oldest] = this.sessions.keys();
+    // Clients begin anew every few minutes anyway.
+    if (oldest && this.sessions.size >= MOST_SESSIONS) this.sessions.delete(oldest);
+    const session = new APISession();
+    log.info(`create():Create session with ID = ${session.id}`);
+    this.sessions.set(session.id, session);
+    return session;
+  }
+
+  get(sessionId: string): APISession | undefined {
+    this.deleteExpiredSession();
+    return this.sessions.get(sessionId);
+  }
+
+  deleteExpiredSession(): void {
+    for (const [id, session] of this.sessions) {
+      if (!session.isExpired()) return;
+      this.sessions.delete(id);
+    }
+  }
+}

@@ -1,0 +1,40 @@
+import { createServer, type Server } from 'node:net';
+import { appPaths } from '../../../platform/host';
+
+const DISPATCHER_PORT = 8900;
+
+/**
+ * The ports are the same for all users of a machine, and clients know no others. Only a checkout can move them, so
+ * that it runs beside an installed program.
+ */
+const base = (!appPaths.isPackaged && Number(process.env.HKW_API_PORT)) || DISPATCHER_PORT;
+
+/** One for each user's own program. */
+export const LOCAL_PORTS: readonly number[] = Array.from({ length: 89 }, (_, i) => base + 11 + i);
+
+/** The port that clients call, where the settings ask for `configured`. */
+export function dispatcherPort(configured = DISPATCHER_PORT): number {
+  return configured + base - DISPATCHER_PORT;
+}
+
+/** Rejects when somebody else holds the port. */
+export function listen(server: Server, port: number, host: string): Promise<void> {
+  return new Promise((resolve, reject) => {
+    server.once('error', reject).listen(port, host, () => {
+      server.off('error', reject);
+      resolve();
+    });
+  });
+}
+
+/** Tries to listen there. Whoever calls in that moment is turned away at once, or would wait for an answer. */
+export async function isPortInUse(host: string, port: number): Promise<boolean> {
+  const probe = createServer((socket) => socket.destroy());
+  try {
+    await listen(probe, port, host);
+  } catch {
+    return true;
+  }
+  await new Promise((resolve) => probe.close(resolve));
+  return false;
+}
