@@ -13,7 +13,7 @@ ensurePackages();
 const { runnerImport } = await import('vite');
 const { findBrowser } = (await runnerImport(join(root, 'platform/desktop/find-browser.ts'))).module;
 const browser = findBrowser() ? {} : { chromium: 'chromium' };
-if (isLinux) ensurePrograms({ ...browser, 'xdg-utils': 'xdg-open' });
+if (isLinux) ensurePrograms({ ...browser, 'xdg-utils': 'xdg-open', lsof: 'lsof' });
 else ensurePrograms(browser);
 
 // Developer tools would open with every window of a development run.

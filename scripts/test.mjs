@@ -10,6 +10,7 @@ ensurePrograms({
   openssl: 'openssl',
   zip: 'zip',
   'p7zip-full': '7z',
+  lsof: 'lsof',
   'gnutls-bin': 'certtool',
   softhsm2: 'softhsm2-util',
   'default-jre-headless': 'keytool',

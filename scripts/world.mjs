@@ -21,7 +21,12 @@ export async function startWorld() {
     const { address, state } = await module.startWorld({ folder, port, tlsPort });
     const [account] = state.authConfigs.map(({ extAcctId }) => extAcctId);
     const people = state.people.map(({ name }) => name).join(' or ');
-    console.log(`Test service: ${address} (account ID "${account}"; sign in as ${people})`);
+    // The program's ports can be moved, and the page must know.
+    const { HKW_API_PORT: apiPort } = process.env;
+    const page = `${address}/signing${apiPort ? `?port=${apiPort}` : ''}`;
+    console.log(
+      `Test service: ${address} (account ID "${account}"; sign in as ${people}; web page: ${page})`,
+    );
   } catch (error) {
     if (error.code !== 'EADDRINUSE') throw error;
     console.log(
