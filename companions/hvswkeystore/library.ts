@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { CKA, CKF, CKR, CKS, CKU } from '../../platform/cryptoki/constants';
+import { CKA, CKF, CKR, CKS, CKU, ObjectClass } from '../../platform/cryptoki/constants';
 import { toHandle } from '../../platform/cryptoki/handle';
 import type {
   Attribute,
@@ -14,10 +14,19 @@ import type {
   KeyPairHandles,
   MechanismRecord,
 } from '../../platform/cryptoki/types';
-import { type Attributes, bool, change, isTrue, isWithheld, parseTemplate, ULONG_SIZE } from './attributes';
+import {
+  type Attributes,
+  bool,
+  change,
+  isTrue,
+  isWithheld,
+  numberOf,
+  parseTemplate,
+  ULONG_SIZE,
+} from './attributes';
 import { prepareCipher, prepareDigest } from './ciphers';
 import { mechanismInfo, mechanismNumbers } from './mechanisms';
-import { deriveKey, makeKeyPair, makeObject, makeSecretKey, unwrapKey } from './objects';
+import { deriveKey, makeKeyPair, makeObject, makePublicHalf, makeSecretKey, unwrapKey } from './objects';
 import { Operations } from './operations';
 import { Refusal } from './refusal';
 import type { Settings } from './settings';
@@ -206,7 +215,7 @@ export class KeyStoreLibrary implements Cryptoki {
       operations.acceptPin();
       return;
     }
-    const role = this.#needSlots().settings.userIsOfficer ? 'user' : parseRole(userType);
+    const role = this.#needSlots().settings.isPivCard ? 'user' : parseRole(userType);
     if (role === 'so' && this.#sessionsOf(slot).some(([, each]) => !each.readWrite)) {
       throw new Refusal(CKR.SESSION_READ_ONLY_EXISTS);
     }
@@ -421,7 +430,9 @@ export class KeyStoreLibrary implements Cryptoki {
   }
 
   #add(session: Handle, attributes: Attributes): Handle {
-    return this.#addAll(session, [attributes])[0]!;
+    const isPrivateKey = numberOf(attributes, CKA.CLASS) === ObjectClass.PRIVATE_KEY;
+    const isPair = isPrivateKey && this.#needSlots().settings.isPivCard;
+    return this.#addAll(session, isPair ? [attributes, makePublicHalf(attributes)] : [attributes])[0]!;
   }
 
   #addAll(handle: Handle, objects: Attributes[]): Handle[] {

@@ -34,6 +34,20 @@ export function makeObject(template: Attributes): Attributes {
   return object;
 }
 
+const PUBLIC_PARTS = [CKA.EC_PARAMS, CKA.EC_POINT, CKA.MODULUS, CKA.PUBLIC_EXPONENT];
+
+/** The public key of a private RSA or EC key, for the same place. */
+export function makePublicHalf(privateKey: Attributes): Attributes {
+  const shared = [CKA.TOKEN, CKA.ID, CKA.KEY_TYPE, ...PUBLIC_PARTS].filter((type) => privateKey.has(type));
+  return makeObject(
+    new Map([
+      [CKA.CLASS as number, ulong(ObjectClass.PUBLIC_KEY)],
+      [CKA.VERIFY, bool(true)],
+      ...shared.map((type) => [type, required(privateKey, type)] as [number, Buffer]),
+    ]),
+  );
+}
+
 /** A key made on the token, which therefore knows where it has been. */
 function makeLocalKey(attributes: Attributes, mechanism: number): Attributes {
   const key = makeObject(attributes);

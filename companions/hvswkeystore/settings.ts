@@ -24,8 +24,11 @@ export interface Settings {
   removable: boolean;
   /** Without a login the permissions of the files alone protect the keys. */
   loginRequired: boolean;
-  /** Some devices open the security officer's key with the user's PIN. Who logs in so can do what both can. */
-  userIsOfficer?: boolean;
+  /**
+   * A PIV card opens the security officer's key with the user's PIN, so whoever logs in can do what both can. And it
+   * shows the public key of every private one.
+   */
+  isPivCard?: boolean;
   /** CKA_ID, in hexadecimal, of the private keys that ask for the PIN before each use. */
   alwaysAuthenticate: string[];
   /** Absent: one slot for each token in the folder and a free one for the next. */

@@ -18,7 +18,7 @@ const LABEL = 'YubiKey PIV #12345678';
 export function plugInYubiKey(firmware = '5.4.3'): PluggedYubiKey {
   const library = join(homedir(), 'libykcs11.dylib');
   const slot = { description: 'Yubico YubiKey OTP+FIDO+CCID', manufacturer: 'Yubico (www.yubico.com)' };
-  const settings = { removable: true, userIsOfficer: true, alwaysAuthenticate: ['02'], slots: [slot] };
+  const settings = { removable: true, isPivCard: true, alwaysAuthenticate: ['02'], slots: [slot] };
   writeFileSync(settingsOf(library), JSON.stringify(settings));
   const folder = join(homedir(), 'libykcs11-tokens/slot-0');
   new TokenFolder(folder).initialize(DEFAULT_KEY, LABEL, { serial: '12345678', pin: DEFAULT_PIN });

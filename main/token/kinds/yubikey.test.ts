@@ -10,7 +10,7 @@ import { typePins } from '../../../testbed/harness/tokens';
 import { type PluggedYubiKey, plugInYubiKey } from '../../../testbed/yubikey/plug-in';
 import { watchLog } from '../log.fixture';
 import { certify } from '../ops/certificates.fixture';
-import { joinPem, makeKeyFiles } from '../ops/import.fixture';
+import { joinPem, makeKeyFiles, PASSWORD, writePkcs12 } from '../ops/import.fixture';
 import { TokenManager } from '../token-manager';
 import type { YubiKey } from './yubikey';
 
@@ -63,6 +63,16 @@ it('makes and uses a key in each of its places, and asks once more before it sig
     expect(await token().sign(id, 'ecdsaWithSHA256', 'ECDSA', 'AAAA')).toMatchObject(succeeded);
   }
   expect(asked.userTypes).toEqual([SO, CONTEXT_SPECIFIC]);
+});
+
+it('signs with a key that came in a file', async () => {
+  typePins(FACTORY_PIN);
+  const file = writePkcs12(makeKeyFiles());
+  const options = { slot: YubiKeySlot.KeyManagement };
+  expect(await token().importCert('PKCS12', file, PASSWORD, [], false, options)).toMatchObject(succeeded);
+  const [certificate] = (await token().loadCertificates()).values();
+  expect(certificate).toMatchObject({ ckaId: '03' });
+  expect(await token().sign(certificate!.id, 'ecdsaWithSHA256', 'ECDSA', 'AAAA')).toMatchObject(succeeded);
 });
 
 it('takes one certificate for a place', async () => {

@@ -12,7 +12,7 @@ import { Misc } from '../../../core/misc';
 import { connectNotices } from '../../../core/notices';
 import { type CmdResponse, shellExec } from '../../../core/shell-exec';
 import type { Certificate } from '../../../pki/certificate';
-import { joinPem, makeKeyFiles } from '../../ops/import.fixture';
+import { joinPem, makeKeyFiles, PASSWORD, writePkcs12 } from '../../ops/import.fixture';
 import { tokenHooks } from '../../token-hooks';
 import { TokenManager } from '../../token-manager';
 import type { YubiKey } from '../yubikey';
@@ -123,6 +123,18 @@ describe('A copy in the Windows store', () => {
       vi.mocked(runCmd).mockResolvedValueOnce({ ...succeeded, stdout: entry(provider) });
       expect(await token.getSyncedStatus(certificate)).toBe(isInStep);
     }
+  });
+
+  it('is made while the user works on', async () => {
+    const file = writePkcs12(makeKeyFiles());
+    const { eeCerts } = await token.processCaAndEeCerts('PKCS12', file, PASSWORD);
+    repairs = [`Serial Number: ${eeCerts[0]!.serial}\n${BASE}`];
+    const { warning } = await token.importCert('PKCS12', file, PASSWORD, [], false, {
+      slot: 'KeyManagement',
+    });
+    expect(warning).toContain('Keep the token connected.');
+    const title = { titleId: 'notice.title.cert-sync-windowstore-success' };
+    await vi.waitFor(() => expect(posted).toMatchObject([title]));
   });
 
   it('is tried once more after a new login, and reported', async () => {
