@@ -55,6 +55,9 @@ it('installs a newer version from the tray and starts again', { timeout: 120_000
   expect(existsSync(mark)).toBe(false);
   await answer('updates downloaded', 'OK');
   expect(await program.exit).toBe(1);
+  // The log shows that every job of the settings has its work.
+  expect(program.output()).toContain('Now Application is ready');
+  expect(program.output()).not.toMatch(/not (yet )?implemented/i);
   await eventually(() => expect(existsSync(mark)).toBe(true));
   // The tray is there again.
   await eventually(() => panel.choose('Exit'));

@@ -93,6 +93,17 @@ describe('the scripts of a certificate', () => {
   });
 });
 
+it('are marked on the page of the token, and offered there', async () => {
+  const { keyStorePath } = certificate;
+  await page.goto(`${window.origin}/tokens/${keyStorePath}/${tokenId}`);
+  await soon(async () => expect(await window.textsOf('main .kit-tag')).toEqual(['Failed']));
+  expect(await window.textsOf('main .kit-banner strong')).toContain('Some post-processing events failed');
+  await page.locator('main .tableRow').hover();
+  await page.locator('main .tableRow [aria-haspopup="menu"]').click();
+  await page.locator('.kit-menu ::-p-text(Rerun failed action or script)').click();
+  await soon(async () => expect(await statuses()).toEqual(['Failed', 'Failed', 'Failed']));
+});
+
 it('runs a typed script for a certificate, as one argument whatever is typed', async () => {
   window.answers.postscript = {};
   await page.goto(`${window.origin}/script-runner`);

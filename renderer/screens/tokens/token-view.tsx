@@ -8,6 +8,8 @@ import type { TokenDto } from '../../foundation/records/token-dto';
 import { useScreenTools } from '../../foundation/use-screen-tools';
 import { HKWModal } from '../../foundation/widgets';
 import { Icon, type RowAction, Tooltip } from '../../kit';
+import type { RunEntry } from '../scripts/post-action-runs';
+import { RunScripts } from '../scripts/run-scripts';
 import { type CertRow, CertTable, getDefaultTokenCertTableColumns } from './cert-table';
 import type { DrawDialog, ShowDialog } from './dialog-props';
 import { CertDetailsModal } from './dialogs/cert-details';
@@ -21,6 +23,12 @@ import { InitTokenModal } from './dialogs/init-token';
 import { ResetPinModal } from './dialogs/reset-pin';
 import { RestoreTokenModal } from './dialogs/restore-token';
 import { SignModal } from './dialogs/sign';
+import {
+  FAILED_SCRIPTS_COLUMN,
+  FailedScriptsBanner,
+  failedScriptsColumn,
+  useFailedScripts,
+} from './failed-scripts';
 import { clickLoginToken, clickLogoutToken } from './login';
 import { getKeyStorePolicy, getPinPolicy } from './policies';
 import { PqcBanner } from './pqc-banner';
@@ -50,16 +58,23 @@ export interface BaseTokenUXProps extends TokenUXProps {
 export function BaseTokenUX(props: BaseTokenUXProps) {
   const { token, certTableRows } = props;
   const { t } = useTranslation();
-  const getActions = useCertActions(props);
+  const failedScripts = useFailedScripts(token.id, certTableRows);
+  const hasFailedScripts = failedScripts.size > 0;
+  const getActions = useCertActions(props, failedScripts);
   const quickActions = [...useTokenActions(props), ...(props.additionalDropdownItems ?? [])];
   return (
     <div className="table-page">
       <BaseTokenHeader token={token} />
       <QuickActions title={t('token.quick-actions')} items={quickActions} onClick={props.onDropdownClick} />
       <PqcBanner certs={certTableRows.map(({ cert }) => cert)} />
+      {hasFailedScripts && <FailedScriptsBanner />}
       <CertTable
         certs={certTableRows}
-        columns={getDefaultTokenCertTableColumns(t, certTableRows)}
+        columns={[
+          ...getDefaultTokenCertTableColumns(t, certTableRows),
+          ...(hasFailedScripts ? [failedScriptsColumn(t('cert.script-status'), failedScripts)] : []),
+        ]}
+        forceShowColumns={hasFailedScripts ? [FAILED_SCRIPTS_COLUMN] : undefined}
         getActions={getActions}
       />
     </div>
@@ -140,7 +155,10 @@ function useTokenActions({ token, showDialog }: TokenUXProps): MenuEntry[] {
   ];
 }
 
-function useCertActions({ token, allCerts, showDialog }: TokenUXProps): (row: CertRow) => RowAction[] {
+function useCertActions(
+  { token, allCerts, showDialog }: TokenUXProps,
+  failedScripts: ReadonlyMap<string, RunEntry[]>,
+): (row: CertRow) => RowAction[] {
   const { t } = useTranslation();
   const { dlInstruction } = useContext(AppContext);
   return ({ cert }) => {
@@ -159,6 +177,21 @@ function useCertActions({ token, allCerts, showDialog }: TokenUXProps): (row: Ce
         'certStatus.title',
         (frame) => <CertStatusModal {...frame} cert={cert} />,
         cert.status !== CertStatus.EXPIRED,
+      ),
+      action(
+        'token.rerun-fail',
+        ({ onClose, reload }) => (
+          <RunScripts
+            isRerun
+            cert={cert}
+            runScripts={failedScripts.get(cert.spkiHash) ?? []}
+            onClose={() => {
+              onClose();
+              reload();
+            }}
+          />
+        ),
+        failedScripts.has(cert.spkiHash),
       ),
       {
         title: t('profile.details.download-inst'),

@@ -1,0 +1,45 @@
+import { useEffect, useState } from 'react';
+import { useScreenTools } from '../../foundation/use-screen-tools';
+import { PageLevelBanner, type TableColumn, Tag } from '../../kit';
+import { getPostActionMap, type RunEntry } from '../scripts/post-action-runs';
+import { ScriptsHelpLink } from '../scripts/run-scripts';
+import type { CertRow } from './cert-table';
+
+export const FAILED_SCRIPTS_COLUMN = 'pPScripts';
+
+/** The runs that failed for certificates in these rows, by SPKI hash. Read whenever the page of the token opens. */
+export function useFailedScripts(tokenId: string, rows: readonly CertRow[]): ReadonlyMap<string, RunEntry[]> {
+  const [runs, setRuns] = useState<ReadonlyMap<string, RunEntry[]>>(new Map());
+  useEffect(() => {
+    getPostActionMap(tokenId).then(setRuns, (error) => console.error('Failed scripts unknown:', error));
+  }, [tokenId]);
+  return new Map([...runs].filter(([spkiHash]) => rows.some(({ cert }) => cert.spkiHash === spkiHash)));
+}
+
+export function FailedScriptsBanner() {
+  const { t } = useScreenTools();
+  return (
+    <PageLevelBanner
+      bannerType="warning"
+      showDismissIcon
+      title={t('postscript.failed-scripts-title')}
+      description={
+        <>
+          {t('postscript.failed-scripts-msg')} <ScriptsHelpLink />
+        </>
+      }
+    />
+  );
+}
+
+export function failedScriptsColumn(
+  title: string,
+  runs: ReadonlyMap<string, RunEntry[]>,
+): TableColumn<CertRow> {
+  return {
+    key: FAILED_SCRIPTS_COLUMN,
+    title,
+    flexWidth: 1,
+    render: ({ cert }) => (runs.has(cert.spkiHash) ? <Tag type="danger">Failed</Tag> : '—'),
+  };
+}
