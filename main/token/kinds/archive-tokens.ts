@@ -1,21 +1,26 @@
-import { copyFile, mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
+import { existsSync, mkdirSync, renameSync } from 'node:fs';
+import { readdir, readFile } from 'node:fs/promises';
 import { join, relative, sep } from 'node:path';
 import { Uint8ArrayReader, Uint8ArrayWriter, ZipWriter } from '@zip.js/zip.js';
-import { BKUP_DIR, TEMP_DIR } from '../../core/context-utils';
+import { BKUP_DIR } from '../../core/context-utils';
+import { writeWholeFile } from '../../core/whole-file';
 import { backupName } from './key-store-utility';
 import { SAFETY_COPY } from './token-files';
 
 /** Keeps the files of all tokens as a zip file for the user. */
 export async function archiveTokens(): Promise<void> {
-  const name = `${backupName()}.zip`;
-  const file = join(TEMP_DIR, name);
+  const pathOf = (ending: string) => join(BKUP_DIR, `${backupName()}${ending}.zip`);
   try {
-    await writeFile(file, await zipFolder(SAFETY_COPY), { mode: 0o600 });
+    const content = await zipFolder(SAFETY_COPY);
+    mkdirSync(BKUP_DIR, { recursive: true, mode: 0o700 });
+    // An earlier archive of this day may hold the only copy of a key.
+    let number = 1;
+    while (existsSync(pathOf(`-${number}`))) number++;
+    if (existsSync(pathOf(''))) renameSync(pathOf(''), pathOf(`-${number}`));
+    writeWholeFile(pathOf(''), content);
   } catch (error) {
     throw new Error(`ERROR:${JSON.stringify({ ...(error as Error), message: (error as Error).message })}`);
   }
-  await mkdir(BKUP_DIR, { recursive: true, mode: 0o700 });
-  await copyFile(file, join(BKUP_DIR, name));
 }
 
 async function zipFolder(folder: string): Promise<Uint8Array> {

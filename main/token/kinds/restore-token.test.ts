@@ -110,7 +110,9 @@ it('keeps the replaced keys in an archive when asked, and takes the token back t
   expect(await restore(base64, { archive: true })).toMatchObject({ success: true });
   expect(existsSync(status)).toBe(false);
   expect(await signWithAll()).toEqual(['0a']);
-  const archive = new ZipReader(new Uint8ArrayReader(readFileSync(join(BKUP_DIR, `${NAME}.zip`))));
+  expect(await restore(base64, { archive: true })).toMatchObject({ success: true });
+  expect(readdirSync(BKUP_DIR).sort()).toEqual([`${NAME}-1.zip`, `${NAME}.zip`]);
+  const archive = new ZipReader(new Uint8ArrayReader(readFileSync(join(BKUP_DIR, `${NAME}-1.zip`))));
   const names = (await archive.getEntries()).map(({ filename }) => filename);
   const paths = files.map(({ parentPath, name }) => relative(TOKEN_DIR, join(parentPath, name)));
   expect(names.sort()).toEqual([...paths, 'HVL-Halvern-Vaultline.txt'].sort());
@@ -133,7 +135,7 @@ describe('The old token works on after a restore', () => {
       name: 'whose archive finds no place',
       options: { archive: true },
       prepare: () => writeFileSync(BKUP_DIR, ''),
-      error: 'EEXIST',
+      error: 'ERROR:{',
     },
     {
       name: 'that fails once the old files are gone',

@@ -13,7 +13,7 @@ export const SAFETY_COPY = join(TEMP_DIR, 'bkup');
 export const OUTPUT = join(TEMP_DIR, 'tokens');
 
 const COPY_TRIES = 5;
-const BACKUP_FILE = /^HVL-\d{8}\.(?:bkup|zip)$/;
+const BACKUP_FILE = /^HVL-\d{8}\.bkup$/;
 
 /** Throws, and changes nothing, when the old token of an earlier attempt can't return. */
 export function saveTokens(): void {
@@ -22,7 +22,7 @@ export function saveTokens(): void {
     try {
       rmSync(SAFETY_COPY, { recursive: true, force: true });
       mkdirSync(SAFETY_COPY, { recursive: true, mode: 0o700 });
-      if (existsSync(TOKEN_DIR)) cpSync(TOKEN_DIR, SAFETY_COPY, { recursive: true });
+      if (existsSync(TOKEN_DIR)) cpSync(TOKEN_DIR, SAFETY_COPY, { recursive: true, dereference: true });
       break;
     } catch (error) {
       // Other tokens stay in use, and a file of theirs may go while it is copied.
