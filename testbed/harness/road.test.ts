@@ -127,9 +127,9 @@ async function logIn(...pins: string[]): Promise<void> {
   await shows('Unlocked');
 }
 
-async function importBundle(): Promise<void> {
+async function importBundle(name: string): Promise<void> {
   await quickAction('Import certificate');
-  await chooseFile('owner.p12');
+  await chooseFile(name);
   await type({ Password: FILE_PASSWORD });
   await press('Verify');
   await shows('Verified');
@@ -140,6 +140,18 @@ async function importBundle(): Promise<void> {
   await press('Import');
   await message('Certificate imported');
   await shows(OWNER);
+}
+
+/** Saves the owner's certificate with its key. Gives the file's name. */
+async function exportBundle(format: string, ending: string): Promise<string> {
+  await certificateAction(OWNER, 'Export');
+  await window.locator('.hkw-modal .ant-select').click();
+  await window.locator(`.ant-select-item ::-p-text(${format})`).click();
+  await type({ Password: FILE_PASSWORD });
+  await press('Export');
+  const exported = `Downloads/certificate.${ending}`;
+  await eventually(() => expect(existsSync(inHome(exported))).toBe(true));
+  return exported;
 }
 
 /** Signs a file as the certificate's owner and has openssl judge the signature. */
@@ -200,16 +212,11 @@ describe('a new user', () => {
     openssl(`req -x509 -newkey rsa:2048 -nodes -utf8 -extensions v3_req ${names} -subj`, `/CN=${OWNER}`);
     openssl(`pkcs12 -export -inkey owner.key -in owner.pem -out owner.p12 -passout pass:${FILE_PASSWORD}`);
     writeFileSync(inHome('owner.pub'), openssl('x509 -in owner.pem -noout -pubkey'));
-    await importBundle();
+    await importBundle('owner.p12');
     expect(await sign()).toContain('Verified OK');
 
-    await certificateAction(OWNER, 'Export');
-    await window.locator('.hkw-modal .ant-select').click();
-    await window.locator('.ant-select-item ::-p-text(PKCS#12)').click();
-    await type({ Password: FILE_PASSWORD });
-    await press('Export');
-    const exported = 'Downloads/certificate.p12';
-    await eventually(() => expect(existsSync(inHome(exported))).toBe(true));
+    await exportBundle('GLCK', 'glck');
+    const exported = await exportBundle('PKCS#12', 'p12');
     openssl(`pkcs12 -in ${exported} -nocerts -nodes -out exported.key -passin pass:${FILE_PASSWORD}`);
     expect(openssl('pkey -in exported.key')).toBe(openssl('pkey -in owner.key'));
   });
@@ -265,7 +272,7 @@ describe('the next morning', () => {
     await shows('Halvern Vaultline');
     await openCard('Smart card');
     await logIn(CARD_PIN);
-    await importBundle();
+    await importBundle('Downloads/certificate.glck');
     expect(await sign()).toContain('Verified OK');
     await deleteOwner();
   });
