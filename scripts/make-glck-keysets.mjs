@@ -19,9 +19,9 @@ const keysets = await load('keysets.ts');
 const { EC_PEER_FORCE_IDENTIFIER } = await load('protection.ts');
 const { GLCKProtectionHandler } = await load('protection-handler.ts');
 
-const der = { privateKeyEncoding: { format: 'der', type: 'pkcs8' } };
 const makeKeys = (count, type, options) =>
-  Array.from({ length: count }, () => generateKeyPairSync(type, { ...options, ...der }).privateKey);
+  Array.from({ length: count }, () => generateKeyPairSync(type, options).privateKey);
+const toDer = (key) => key.export({ format: 'der', type: 'pkcs8' });
 const ecKeys = (count) => makeKeys(count, 'ec', { namedCurve: 'secp224r1' });
 
 /** The numbers here all need their length before them. */
@@ -43,7 +43,7 @@ function makeInnerLayer() {
     for (const key of keys) {
       const place = counter++ % others.length;
       const cipher = keysets.makeCtrCipher(STREAM_ID_OMIT_IV, others[place], ivs[place]);
-      entries.block(2, encrypt(cipher, key));
+      entries.block(2, encrypt(cipher, toDer(key)));
     }
     return [entries.toBuffer()];
   };
@@ -71,7 +71,7 @@ function makeMiddleLayer() {
   const injectionPoint = randomInt(1, keys.length + 2);
   const entries = keys.toSpliced(injectionPoint - 1, 0, ...ecKeys(1));
   const stream = new ByteWriter().number(2, injectionPoint).number(2, entries.length);
-  for (const entry of entries) stream.block(3, entry);
+  for (const entry of entries) stream.block(3, toDer(entry));
 
   const kdf = { iterations: 100, salt: randomBytes(16) };
   const parameters = new ByteWriter();

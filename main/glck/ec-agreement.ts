@@ -1,14 +1,10 @@
-import { createPrivateKey, diffieHellman, type KeyObject, pbkdf2Sync } from 'node:crypto';
+import { diffieHellman, type KeyObject, pbkdf2Sync } from 'node:crypto';
 import type { ByteReader, ByteWriter } from './byte-stream';
 import type { GLCKCipher } from './cipher';
 import { GLCKCipherProcessor } from './cipher-processor';
 import type { Kdf } from './protection';
 
 /** What the two EC protections share: a body under a key that two EC keys agree on. */
-
-export function readEcKey(pkcs8: Uint8Array): KeyObject {
-  return createPrivateKey({ key: Buffer.from(pkcs8), format: 'der', type: 'pkcs8' });
-}
 
 function agree(cipher: GLCKCipher, privateKey: KeyObject, publicKey: KeyObject, kdf: Kdf): Uint8Array {
   const secret = diffieHellman({ privateKey, publicKey });

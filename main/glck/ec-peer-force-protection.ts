@@ -1,6 +1,6 @@
 import { createPublicKey, type KeyObject, randomInt } from 'node:crypto';
 import { GLCKCipherProcessor } from './cipher-processor';
-import { openBody, readEcKey, sealBody } from './ec-agreement';
+import { openBody, sealBody } from './ec-agreement';
 import { EC_PEER_FORCE_IDENTIFIER, type Protection } from './protection';
 
 /** How far apart the two keys may lie. */
@@ -15,7 +15,7 @@ export const ecPeerForceProtection: Protection = {
     const first = randomInt(quarter);
     // Never past an end of the window: no reader would find such a pair.
     const second = randomInt(Math.max(first - OFFSET, 0), Math.min(first + OFFSET + 1, quarter));
-    const [own, peer] = [readEcKey(BETA[start + first]!), readEcKey(BETA[start + second]!)];
+    const [own, peer] = [BETA[start + first]!, BETA[start + second]!];
     return {
       encodeHeaderData(stream) {
         stream.number(4, EC_PEER_FORCE_IDENTIFIER);
@@ -37,7 +37,7 @@ export const ecPeerForceProtection: Protection = {
     const offset = stream.number(3);
     const cipher = GLCKCipherProcessor.decodeCipherHeader(stream);
     return (body, kdf) => {
-      const opened = openBody(body, cipher, closePairs(BETA.map(readEcKey), offset), kdf);
+      const opened = openBody(body, cipher, closePairs(BETA, offset), kdf);
       return opened ? [opened] : [];
     };
   },

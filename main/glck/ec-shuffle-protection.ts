@@ -1,7 +1,7 @@
 import { createPublicKey, generateKeyPairSync, type KeyObject, randomBytes } from 'node:crypto';
 import { GLCKCipherProcessor } from './cipher-processor';
 import { drawFromUpperHalf } from './common-utils';
-import { openBody, readEcKey, sealBody } from './ec-agreement';
+import { openBody, sealBody } from './ec-agreement';
 import { EC_SHUFFLE_MIXED_IDENTIFIER, EC_SHUFFLE_STANDARD_IDENTIFIER, type Protection } from './protection';
 
 /** A key of the upper half of BETA agrees with a new one, whose public half stands in the header. */
@@ -10,7 +10,7 @@ function ecShuffle(id: number, mix: (data: Uint8Array) => Uint8Array, unmix: typ
     generate({ BETA }, definition) {
       const { publicKey } = generateKeyPairSync('ec', { namedCurve: 'secp224r1' });
       const cipher = GLCKCipherProcessor.generateCipherWithIv(definition);
-      const privateKey = readEcKey(drawFromUpperHalf(BETA));
+      const privateKey = drawFromUpperHalf(BETA);
       return {
         encodeHeaderData(stream) {
           stream.number(4, id).block(2, publicKey.export({ format: 'der', type: 'spki' }));
@@ -26,10 +26,7 @@ function ecShuffle(id: number, mix: (data: Uint8Array) => Uint8Array, unmix: typ
       const publicKey = createPublicKey({ key: stream.block(2), format: 'der', type: 'spki' });
       const cipher = GLCKCipherProcessor.decodeCipherHeader(stream);
       return (body, kdf) => {
-        const pairs = BETA.slice(BETA.length / 2).map((key): [KeyObject, KeyObject] => [
-          readEcKey(key),
-          publicKey,
-        ]);
+        const pairs = BETA.slice(BETA.length / 2).map((key): [KeyObject, KeyObject] => [key, publicKey]);
         const opened = openBody(body, cipher, pairs, kdf);
         return opened ? [unmix(opened)] : [];
       };

@@ -1,4 +1,4 @@
-import { pbkdf2Sync } from 'node:crypto';
+import { createPrivateKey, type KeyObject, pbkdf2Sync } from 'node:crypto';
 import { Logger } from '../core/logger';
 import { ByteReader } from './byte-stream';
 import {
@@ -46,10 +46,10 @@ export class GLCKKeysets {
       const entries = new ByteReader(
         findItem(items, KEYSET_IDENTIFIERS[name], `encoded ${name} keyset data`),
       );
-      const keys: Uint8Array[] = [];
+      const keys: KeyObject[] = [];
       while (entries.left > 0) {
         const entry = entries.block(2);
-        if (entry.length > 0) keys.push(decipher(ciphers[counter++ % ciphers.length]!, entry));
+        if (entry.length > 0) keys.push(readKey(decipher(ciphers[counter++ % ciphers.length]!, entry)));
       }
       return keys;
     };
@@ -58,6 +58,10 @@ export class GLCKKeysets {
     logger.silly(`getKeysets():${counts.join(' ')}`);
     return keysets;
   }
+}
+
+function readKey(key: Buffer): KeyObject {
+  return createPrivateKey({ key, format: 'der', type: 'pkcs8' });
 }
 
 export function makeCtrCipher(streamId: StreamId, key: Uint8Array, iv: Uint8Array): GLCKCipher {
@@ -83,7 +87,7 @@ function openInnerLayer(bytes: Uint8Array): Buffer {
   const [injectionPoint, count] = [stream.number(2), stream.number(2)];
   const keys = Array.from({ length: count }, () => stream.block(3)).toSpliced(injectionPoint - 1, 1);
   const kdf = readKdf(stream.block(3));
-  const openKey = GLCKProtectionHandler.decodeHeader({ ALPHA: [], BETA: keys }, stream);
+  const openKey = GLCKProtectionHandler.decodeHeader({ ALPHA: [], BETA: keys.map(readKey) }, stream);
   const [key] = openKey(new ByteReader(stream.block(3)), kdf);
   if (!key) throw new Error('Key data not defined!!');
   const cipher = GLCKCipherProcessor.decodeCipherHeader(stream);

@@ -91,8 +91,6 @@ describe('a signature sequence', () => {
   const SEQUENCE = 462393322;
   const [DATA, RSA, DSA] = [892631438, 564112744, 816141563];
   const data = Buffer.from('data');
-  const signed = (key: Uint8Array, hash: string) =>
-    sign(hash, data, { key: Buffer.from(key), format: 'der', type: 'pkcs8' });
   const foreign = generateKeyPairSync('rsa', { modulusLength: 2048 }).privateKey;
 
   function read(id: number, ...entries: [number, Uint8Array][]): string {
@@ -103,8 +101,8 @@ describe('a signature sequence', () => {
 
   it('gives its data when a key of the right keyset has made each signature', () => {
     const signatures: [number, Uint8Array][] = [
-      [RSA, signed(keysets.GAMMA[3]!, 'sha256')],
-      [DSA, signed(keysets.DELTA[0]!, 'sha1')],
+      [RSA, sign('sha256', data, keysets.GAMMA[3]!)],
+      [DSA, sign('sha1', data, keysets.DELTA[0]!)],
     ];
     expect(read(SEQUENCE, ...signatures, [DATA, data])).toBe('data');
   });
@@ -122,7 +120,7 @@ describe('a signature sequence', () => {
       name: 'signed by a stranger',
       id: SEQUENCE,
       entry: RSA,
-      content: signed(foreign.export({ format: 'der', type: 'pkcs8' }), 'sha256'),
+      content: sign('sha256', data, foreign),
       error: /RSA_SHA256_Validate\(\):RSA Signature Verification failed!!/,
     },
   ])('$name is refused', ({ id, entry, content, error }) => {

@@ -1,3 +1,4 @@
+import type { KeyObject } from 'node:crypto';
 import type { ByteReader, ByteWriter } from './byte-stream';
 import type { CipherDefinition } from './cipher-processor';
 
@@ -5,12 +6,12 @@ import type { CipherDefinition } from './cipher-processor';
 export interface Keysets {
   /** AES-256 keys. */
   ALPHA: Uint8Array[];
-  /** PKCS#8 DER of EC keys on secp224r1. */
-  BETA: Uint8Array[];
-  /** PKCS#8 DER of DSA keys. */
-  DELTA: Uint8Array[];
-  /** PKCS#8 DER of RSA keys. */
-  GAMMA: Uint8Array[];
+  /** Private EC keys on secp224r1. */
+  BETA: KeyObject[];
+  /** Private DSA keys. */
+  DELTA: KeyObject[];
+  /** Private RSA keys. */
+  GAMMA: KeyObject[];
 }
 
 export type ProtectionKeysets = Pick<Keysets, 'ALPHA' | 'BETA'>;

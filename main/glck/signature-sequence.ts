@@ -1,4 +1,4 @@
-import { createPrivateKey, createPublicKey, randomInt, sign, verify } from 'node:crypto';
+import { createPublicKey, randomInt, sign, verify } from 'node:crypto';
 import { ByteReader, ByteWriter } from './byte-stream';
 import { shuffle } from './common-utils';
 import type { Keysets } from './protection';
@@ -11,7 +11,7 @@ const DSA_SHA1_SIGNATURE_IDENTIFIER = 816141563;
 
 interface SignatureKind {
   name: string;
-  keyset: keyof Keysets;
+  keyset: 'BETA' | 'DELTA' | 'GAMMA';
   hash: string;
 }
 
@@ -61,12 +61,9 @@ export class GLCKSignatureProcessor {
   }
 }
 
-const readKey = (pkcs8: Uint8Array) =>
-  createPrivateKey({ key: Buffer.from(pkcs8), format: 'der', type: 'pkcs8' });
-
 function signData(keysets: Keysets, { keyset, hash }: SignatureKind, data: Uint8Array): Uint8Array {
   const keys = keysets[keyset];
-  return sign(hash, data, readKey(keys[randomInt(keys.length)]!));
+  return sign(hash, data, keys[randomInt(keys.length)]!);
 }
 
 function assertSignature(keysets: Keysets, id: number, data: Uint8Array, signature: Uint8Array): void {
@@ -75,7 +72,7 @@ function assertSignature(keysets: Keysets, id: number, data: Uint8Array, signatu
     throw new Error('GLCKSignatureProcessor.decodeSignatureSequence(): Invalid Signature validator found!!');
   }
   const { name, keyset, hash } = kind;
-  if (keysets[keyset].some((key) => verify(hash, data, createPublicKey(readKey(key)), signature))) return;
+  if (keysets[keyset].some((key) => verify(hash, data, createPublicKey(key), signature))) return;
   const algorithm = name.slice(0, name.indexOf('_'));
   throw new Error(`GLCKSignatureProcessor.${name}_Validate():${algorithm} Signature Verification failed!!`);
 }
