@@ -31,7 +31,7 @@ const desktop = createDesktop({
 useDesktop(desktop);
 
 function developmentEnvironment(): Record<string, string> {
-  const names = ['NODE_ENV', 'HKW_PLATFORM', 'HKW_BROWSER', 'PATH'];
+  const names = ['NODE_ENV', 'HKW_PLATFORM', 'HKW_BROWSER', 'HKW_API_PORT', 'PATH'];
   const kept = Object.fromEntries(names.map((name) => [name, process.env[name] ?? '']));
   // The choice of one run. Without a value the tools would open.
   return { ...kept, HKW_ENABLE_DEVTOOL: 'false' };

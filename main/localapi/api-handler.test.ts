@@ -229,6 +229,13 @@ it.each([
   expect(await run(command, parameter)).toMatchObject(expected);
 });
 
+it('reads no file that would take it long', async () => {
+  const reply = { success: false, error: 'The file is too long' };
+  const datab64 = 'A'.repeat(400_000);
+  expect(await run('parseFile', { datab64 })).toMatchObject({ ...reply, certs: [], type: '' });
+  expect(await run('importCert', { datab64 })).toMatchObject({ ...reply, warning: '' });
+});
+
 it.each([
   ['token', {}],
   ['certificate', { tokenId: 'X-0' }],

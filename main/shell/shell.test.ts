@@ -1,3 +1,4 @@
+import { createServer, type Server } from 'node:http';
 import { beforeAll, describe, expect, it, vi } from 'vitest';
 import type { PartialConfiguration } from '../../common/configuration';
 import { UserType } from '../../common/enums';
@@ -10,6 +11,7 @@ import { makeToken, PIN, SO_PIN } from '../../testbed/harness/tokens';
 import { ConfigManager } from '../core/config/config-manager';
 import { Logger } from '../core/logger';
 import { type CmdResponse, ShellExec } from '../core/shell-exec';
+import { dispatcherPort, LOCAL_PORTS, listen } from '../localapi/server/ports';
 import { DeviceToken } from '../token/kinds/device-token';
 import { TokenManager } from '../token/token-manager';
 import { AppContext } from './app-context';
@@ -77,6 +79,22 @@ describe('The program refuses to start', () => {
     const response = { success: true, error: '', stdout: '', code: 0, ...answer };
     vi.spyOn(ShellExec.getInstance(), 'runCmd').mockResolvedValueOnce(response);
     expect(await refusal()).toEqual([expect.stringContaining('PowerShell')]);
+  });
+
+  it('while something else holds the ports of the local API', async () => {
+    const servers = new Map<number, Server>();
+    const hold = async (port: number) => {
+      const server = createServer((_, response) => response.writeHead(404).end());
+      servers.set(port, server);
+      await listen(server, port, 'localhost');
+    };
+    vi.stubEnv('HKW_PLATFORM', 'lin');
+    await hold(dispatcherPort());
+    expect(await refusal()).toEqual([expect.stringContaining('old version')]);
+    servers.get(dispatcherPort())?.close();
+    await Promise.all(LOCAL_PORTS.map(hold));
+    expect(await refusal()).toEqual([expect.stringContaining('PORT')]);
+    for (const server of servers.values()) server.close();
   });
 });
 
