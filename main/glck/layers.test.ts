@@ -1,7 +1,13 @@
 import { generateKeyPairSync, sign } from 'node:crypto';
 import { describe, expect, it } from 'vitest';
 import { ByteReader, ByteWriter } from './byte-stream';
-import { CIPHER_ID_AES_256_GCM, STREAM_ID_OMIT_IV, STREAM_ID_SPLIT_IV } from './cipher';
+import {
+  CIPHER_ID_AES_256_CTR,
+  CIPHER_ID_AES_256_GCM,
+  GLCKCipher,
+  STREAM_ID_OMIT_IV,
+  STREAM_ID_SPLIT_IV,
+} from './cipher';
 import { bulkStreamToRsaKey, rsaKeyToBulkStream } from './crypt-utils';
 import { GLCKKeysets } from './keysets';
 import KEYSETS_DATA from './keysets.json';
@@ -61,6 +67,22 @@ describe('the linked list', () => {
       }
     });
     expect(results).toContain('Error: GLCKLinkedListProtection.decodeDataList():invalid list.');
+  });
+
+  it('refuses a list with so many IV items that nobody could try their orderings', () => {
+    const [key, iv] = [Buffer.alloc(32), Buffer.alloc(16)];
+    const stream = new ByteWriter().number(4, LINKED_LIST_STANDARD_IDENTIFIER);
+    stream.number(4, 0).number(4, 1).number(2, 0);
+    stream.number(2, STREAM_ID_OMIT_IV).number(2, CIPHER_ID_AES_256_CTR).bytes(key, iv);
+    stream.number(2, STREAM_ID_OMIT_IV).number(2, CIPHER_ID_AES_256_GCM).number(2, 0);
+    const index = Object.assign(new GLCKCipher(STREAM_ID_OMIT_IV, CIPHER_ID_AES_256_CTR), { key, iv });
+    index.initialize(true);
+    // One after the other, and each of type 0.
+    for (let next = 1; next <= 20; next++) {
+      const record = new ByteWriter().numberLE(3, next < 20 ? next : 0xffffff).number(1, 0);
+      stream.bytes(index.encrypt(record.toBuffer(), false));
+    }
+    expect(() => read(stream.toBuffer())).toThrow(/too many items/);
   });
 });
 

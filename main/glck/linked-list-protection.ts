@@ -72,7 +72,8 @@ export const linkedListProtection: Protection = {
         items.filter(({ type }) => type === wanted).map(({ chunk }) => chunk);
       const [ivItems, data] = [chunksOf(IV_MARKER), chunksOf(DATA_MARKER)];
       const orderings = ivItems.reduce((product, _, i) => product * (i + 1), 1);
-      if (orderings * data.length * (keyEnd - firstKey) > MAX_TRIALS) {
+      // Even without data the orderings alone could fill the memory.
+      if (orderings * Math.max(data.length * (keyEnd - firstKey), 1) > MAX_TRIALS) {
         throw new Error('GLCKLinkedListProtection.decodeDataList():too many items.');
       }
       const opened: Uint8Array[] = [];
