@@ -2,6 +2,8 @@ import type { ScriptTools } from './foundation/notices/action-requests';
 import PinPad from './foundation/pin-pad/pin-pad';
 import type { Contents } from './foundation/routes';
 import Dashboard from './screens/dashboard/dashboard';
+import Diagnostics from './screens/diagnostics/diagnostics';
+import Preferences from './screens/preferences/preferences';
 import { getPostActionMap, ProfUtils, type RunEntry } from './screens/scripts/post-action-runs';
 import { RunScripts } from './screens/scripts/run-scripts';
 import ScriptRunner from './screens/scripts/script-runner';
@@ -19,6 +21,8 @@ export const contents: Contents = {
     '/dashboard': Dashboard,
     '/tokens/:path/:id': Certificates,
     '/sign-in': SignIn,
+    '/diagnostics': Diagnostics,
+    '/preferences': Preferences,
     '/script-runner': ScriptRunner,
   },
   windows: {

@@ -1,0 +1,149 @@
+import { faCircleInfo } from '@fortawesome/free-solid-svg-icons';
+import type { TFunction } from 'i18next';
+import { useContext, useEffect, useEffectEvent, useMemo, useState } from 'react';
+import type { DiagnosisInfo } from '../../../common/commands/program';
+import { TokenRegStatus } from '../../../common/enums';
+import { AppContext, ContextType } from '../../foundation/app-context';
+import { Misc } from '../../foundation/misc';
+import { traced } from '../../foundation/traced';
+import { Trans } from '../../foundation/trans';
+import { useScreenTools } from '../../foundation/use-screen-tools';
+import { HKWSpinner, HKWTable } from '../../foundation/widgets';
+import { Button, FreeTextFilter, Icon, PageLevelBanner, type TableColumn, Tooltip } from '../../kit';
+import { ArchiveDialog } from './archive-dialog';
+import './diagnostics.css';
+
+/** They leave out what support needs to find a fault. */
+const BASIC_LEVELS = ['info', 'warn', 'error'];
+
+interface Item {
+  id: string;
+  name: string;
+  value: string;
+}
+
+/** Helps the user to hand a problem to support. */
+export default function Diagnostics() {
+  const { client, t, pushToast } = useScreenTools();
+  const { config, loadContexts, updateConfig } = useContext(AppContext);
+  const [isLoading, setLoading] = useState(true);
+  const [data, setData] = useState<DiagnosisInfo>();
+  const [isArchiving, setArchiving] = useState(false);
+  const [logLevel, setLogLevel] = useState(config?.logger.format.level ?? '');
+
+  const load = useEffectEvent(async () => {
+    void loadContexts(ContextType.CONFIG);
+    try {
+      const summary = await client.getDiagnosticsData();
+      if (summary.issueEnc) pushToast({ type: 'Warning', message: t('diagnostics.issue-enc-msg') });
+      setData(summary);
+    } catch (error) {
+      const text = t('diagnostics.load-failed', { error: Misc.getErrMsg(error) });
+      pushToast({ type: 'Error', message: text });
+    }
+    setLoading(false);
+  });
+  useEffect(() => void load(), []);
+
+  const changeDebugLogLevel = traced('Diagnostics.changeDebugLogLevel', async () => {
+    const changed = structuredClone(config!);
+    changed.logger.format.level = 'debug';
+    const { success, error } = await updateConfig(changed);
+    if (success) {
+      setLogLevel('debug');
+      pushToast({ type: 'Success', message: t('diagnostics.update-log.success') });
+    } else {
+      pushToast({ type: 'Error', message: `Error: ${error || t('diagnostics.update-log.fail')}` });
+    }
+  });
+
+  const items = useMemo(() => getDiagnosticDataItems(t, data), [t, data]);
+  return (
+    <div className="diagnostics">
+      <h1>{t('diagnostics.title')}</h1>
+      {isLoading ? (
+        <HKWSpinner>{t('diagnostics.loading')}</HKWSpinner>
+      ) : (
+        <>
+          {BASIC_LEVELS.includes(logLevel) && (
+            <PageLevelBanner
+              bannerType="info"
+              title={t('diagnostics.update-log.title')}
+              description={
+                <div className="diagnostics-log-level">
+                  <span>
+                    <Trans i18nKey="diagnostics.update-log.desc" />
+                  </span>
+                  <Button buttonType="secondary" onClick={() => void changeDebugLogLevel()}>
+                    {t('diagnostics.update-log.update-log-level')}
+                  </Button>
+                </div>
+              }
+            />
+          )}
+          <div className="diagnostics-archive">
+            <Button onClick={() => setArchiving(true)}>{t('diagnostics.dl-zip-btn')}</Button>
+            <Tooltip title={t('diagnostics.dl-zip-btn-tooltip')} trigger={['hover', 'focus']}>
+              <button
+                type="button"
+                className="kit-icon-button"
+                aria-label={t('diagnostics.dl-zip-btn-tooltip')}
+              >
+                <Icon icon={faCircleInfo} />
+              </button>
+            </Tooltip>
+          </div>
+          <HKWTable
+            items={items}
+            columns={getColumns(t)}
+            saveDataName="Keyward-UserStorage-DiagnosticReport"
+          />
+        </>
+      )}
+      {isArchiving && <ArchiveDialog onClose={() => setArchiving(false)} />}
+    </div>
+  );
+}
+
+function getColumns(t: TFunction): TableColumn<Item>[] {
+  const column = (key: 'name' | 'value'): TableColumn<Item> => {
+    const title = t(`label.${key}`);
+    return {
+      key,
+      title,
+      sorter: true,
+      renderFilter: () => <FreeTextFilter columnKey={key} label={title} />,
+      render: (item) => item[key],
+    };
+  };
+  return [column('name'), column('value')];
+}
+
+function getDiagnosticDataItems(t: TFunction, data: DiagnosisInfo | undefined): Item[] {
+  const rows = [
+    ['os', data?.osName],
+    ['os-build', data?.osBuildVersion],
+    ['hvl.init-status', data?.hvlInitStatus],
+    ['hvl.reg-status', data && describeRegistration(t, data.hvlRegStatus)],
+    ['cert-count', data?.tokenCertsCount],
+  ] as const;
+  return rows.map(([name, value = ''], index) => ({
+    id: String(index + 1),
+    name: t(`diagnostics.${name}`),
+    value,
+  }));
+}
+
+function describeRegistration(t: TFunction, status: string): string {
+  switch (status) {
+    case TokenRegStatus.NOT_INSTALLED:
+      return t('diagnostics.hvl.reg-not-reg');
+    case TokenRegStatus.INSTALLED_LATEST:
+      return t('diagnostics.hvl.reg-latest');
+    case TokenRegStatus.INSTALLED_OUTDATED:
+    case TokenRegStatus.OUTDATED_REQ_CLEAN:
+      return t('diagnostics.hvl.reg-outdated');
+    default:
+      return status;
+  }
+}
