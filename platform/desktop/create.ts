@@ -3,14 +3,12 @@ import { basename, dirname, join, resolve } from 'node:path';
 import type { InvokeChannel, SendChannel } from '../../common/channels';
 import { startFolder } from '../host';
 import { Chromium } from './browser';
-import { BusNotifications } from './dbus/notifications';
-import { SessionBus } from './dbus/session-bus';
-import { watchTheme } from './dbus/theme';
-import { StatusNotifierTray } from './dbus/tray';
+import { BusSurface } from './dbus/surface';
 import { Emitter } from './events';
 import { type Handover, InstanceLock } from './instance-lock';
 import { MessageBoxes } from './message-box';
 import { Messaging } from './messaging';
+import type { Surface } from './surface';
 import { openInSystemBrowser } from './system-browser';
 import { ADDRESS_FLAG, SystemEntries } from './system-entries';
 import type {
@@ -20,6 +18,7 @@ import type {
   DesktopNotification,
   DesktopOptions,
   DesktopWindow,
+  Dock,
   InvocationHandler,
   MessageBoxOptions,
   MessageListener,
@@ -46,8 +45,7 @@ class SystemDesktop extends Emitter<ApplicationEvents> implements Desktop {
   private readonly boxes: MessageBoxes;
   private readonly entries: SystemEntries;
   private readonly messaging = new Messaging();
-  private readonly bus = new SessionBus();
-  private readonly notifications: BusNotifications;
+  private readonly surface: Surface;
   private readonly windows = new Set<BrowserWindow>();
   /** The system has started this process to hand over an address or a file. */
   private readonly isMessenger = process.argv.at(-2) === ADDRESS_FLAG;
@@ -72,17 +70,19 @@ class SystemDesktop extends Emitter<ApplicationEvents> implements Desktop {
     this.boxes = new MessageBoxes(() => this.browser.openPage(), log);
     const command = [process.execPath, resolve(process.argv[1] ?? '')];
     this.entries = new SystemEntries({ name, command, environment: options.environment });
-    this.notifications = new BusNotifications(this.bus, name);
+    this.surface = new BusSurface({ name, log, quit: () => this.quit() });
   }
 
   start(): void {
     this.isReady = true;
     for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.on(signal, () => this.quit());
-    watchTheme(this.bus, (isDark) => {
-      if (isDark === this.isDark) return;
-      this.isDark = isDark;
-      this.emit('theme-changed');
-    }).catch((error) => this.options.log.debug(`The desktop names no colours: ${error.message}`));
+    this.surface
+      .watchTheme((isDark) => {
+        if (isDark === this.isDark) return;
+        this.isDark = isDark;
+        this.emit('theme-changed');
+      })
+      .catch((error) => this.options.log.debug(`The desktop names no colours: ${error.message}`));
     this.emit('ready');
     for (const handover of this.earlyHandovers.splice(0)) this.onHandover(handover);
   }
@@ -158,12 +158,15 @@ class SystemDesktop extends Emitter<ApplicationEvents> implements Desktop {
   }
 
   createTray(imagePath: string): Tray {
-    const { name, log } = this.options;
-    return new StatusNotifierTray(this.bus, log, { id: name, imagePath, quit: () => this.quit() });
+    return this.surface.createTray(imagePath);
   }
 
   createNotification(options: NotificationOptions): DesktopNotification {
-    return this.notifications.create(options);
+    return this.surface.createNotification(options);
+  }
+
+  get dock(): Dock | undefined {
+    return this.surface.dock;
   }
 
   openExternal(url: string): Promise<void> {
@@ -206,7 +209,7 @@ class SystemDesktop extends Emitter<ApplicationEvents> implements Desktop {
         this.options.log.error(`A part did not end in order: ${result.reason}`);
     }
     await this.browser.close();
-    this.bus.close();
+    this.surface.close();
     this.lock.release();
     await Promise.allSettled(this.emit('quit'));
     this.exit(0);

@@ -1,0 +1,33 @@
+import type { Surface, SurfaceOptions } from '../surface';
+import type { DesktopNotification, NotificationOptions, Tray } from '../types';
+import { BusNotifications } from './notifications';
+import { SessionBus } from './session-bus';
+import { watchTheme } from './theme';
+import { StatusNotifierTray } from './tray';
+
+/** Linux desktops are reached over the user's D-Bus. */
+export class BusSurface implements Surface {
+  private readonly bus = new SessionBus();
+  private readonly notifications: BusNotifications;
+
+  constructor(private readonly options: SurfaceOptions) {
+    this.notifications = new BusNotifications(this.bus, options.name);
+  }
+
+  createTray(imagePath: string): Tray {
+    const { name, log, quit } = this.options;
+    return new StatusNotifierTray(this.bus, log, { id: name, imagePath, quit });
+  }
+
+  createNotification(options: NotificationOptions): DesktopNotification {
+    return this.notifications.create(options);
+  }
+
+  watchTheme(onChange: (isDark: boolean) => void): Promise<void> {
+    return watchTheme(this.bus, onChange);
+  }
+
+  close(): void {
+    this.bus.close();
+  }
+}
