@@ -1,6 +1,6 @@
 import type { Server } from 'node:http';
 import type { Socket } from 'node:net';
-import type { NextFunction, Request, Response, Router } from 'express';
+import type { NextFunction, Request, RequestHandler, Response, Router } from 'express';
 import { isRecord } from '../../../common/is-record';
 import type { Result } from '../../../common/result';
 import { ConfigManager } from '../../core/config/config-manager';
@@ -86,6 +86,7 @@ export class APIDispatcher {
 
   stop(): boolean {
     this.stopRetries();
+    this.own = undefined;
     if (!this.server) return false;
     this.server.close();
     this.server = undefined;
@@ -101,8 +102,10 @@ export class APIDispatcher {
     if (this.server) return true;
     const server = createApiServer((app) => {
       app.get('/api/v1/ping', (_req, res) => void res.json(describeProgram()));
-      const forward = (req: Request, res: Response, next: NextFunction) => this.forward(req, res, next);
-      app.all(['/api/v1/hello', '/api/v1/handshake', '/api/v1/request'], readBody, forward, routes);
+      const paths = ['/api/v1/hello', '/api/v1/handshake', '/api/v1/request'];
+      const admit: RequestHandler = (req, res, next) => this.admit(req, res, next);
+      const forward: RequestHandler = (req, res, next) => this.forward(req, res, next);
+      app.all(paths, admit, readBody, forward, routes);
     });
     try {
       await listen(server, this.port, this.host);
@@ -110,18 +113,26 @@ export class APIDispatcher {
       log.debug(`open():${Misc.getErrMsg(error)}`);
       return false;
     }
+    if (!this.own) {
+      // Stopped meanwhile.
+      server.close();
+      return false;
+    }
     server.on('error', (error) => log.error(`The server has failed:${Misc.getErrMsg(error)}`));
     this.server = server;
     return true;
   }
 
+  /** Nothing is read of what a user without a program sends. */
+  private async admit(req: Request, res: Response, next: NextFunction): Promise<void> {
+    res.locals.port = await this.findServer(req);
+    if (res.locals.port === undefined) res.status(404).json(REFUSAL);
+    else next();
+  }
+
   /** Answers what the program of another user answers. This user's calls go on to the routes of this one. */
   private async forward(req: Request, res: Response, next: NextFunction): Promise<void> {
-    const port = await this.findServer(req);
-    if (port === undefined) {
-      res.status(404).json(REFUSAL);
-      return;
-    }
+    const port = Number(res.locals.port);
     if (port === this.own?.port) return next();
     try {
       const { status, body } = await this.send(req, port, req.path);
