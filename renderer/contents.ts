@@ -1,14 +1,20 @@
 import type { ScriptTools } from './foundation/notices/action-requests';
 import PinPad from './foundation/pin-pad/pin-pad';
 import type { Contents } from './foundation/routes';
+import ClientPolicy from './screens/client-policy/client-policy';
 import Dashboard from './screens/dashboard/dashboard';
+import Devices from './screens/devices/devices';
 import Diagnostics from './screens/diagnostics/diagnostics';
+import KeyStores from './screens/keystores/key-stores';
 import Preferences from './screens/preferences/preferences';
 import { getPostActionMap, ProfUtils, type RunEntry } from './screens/scripts/post-action-runs';
 import { RunScripts } from './screens/scripts/run-scripts';
 import ScriptRunner from './screens/scripts/script-runner';
+import Services from './screens/services/services';
+import ConfigSettings from './screens/settings/config-settings';
 import SignIn from './screens/sign-in/sign-in';
 import Certificates from './screens/tokens/token-page';
+import User from './screens/user/user';
 
 const scriptTools: ScriptTools<RunEntry> = { RunScripts, getPostActionMap, ProfUtils };
 
@@ -21,9 +27,15 @@ export const contents: Contents = {
     '/dashboard': Dashboard,
     '/tokens/:path/:id': Certificates,
     '/sign-in': SignIn,
+    '/keystores': KeyStores,
+    '/services': Services,
+    '/devices': Devices,
     '/diagnostics': Diagnostics,
+    '/settings': ConfigSettings,
     '/preferences': Preferences,
     '/script-runner': ScriptRunner,
+    '/client-policy': ClientPolicy,
+    '/user': User,
   },
   windows: {
     pinpad: PinPad,

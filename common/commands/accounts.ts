@@ -13,7 +13,18 @@ export interface AccountCommands {
   /** The registrations of this computer that can be used now. `tokenId` names the token with their keys. */
   deviceSetting: Command<undefined, { deviceSettings: DeviceSetting[]; tokenId: string }>;
   /** A page asks for it, and nothing in the program answers. */
-  clientPolicy: Command;
+  clientPolicy: Command<undefined, { clientPolicies: ClientPolicyRecord[] }>;
+}
+
+export interface ClientPolicyRecord {
+  id: string;
+  name: string;
+  version: string;
+  valid: boolean;
+  accountId: string;
+  autoUpdate: boolean;
+  createdAt: string;
+  updatedAt: string;
 }
 
 interface SignInMembers {

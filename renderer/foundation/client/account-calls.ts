@@ -30,5 +30,7 @@ export const accountCalls = (commands: CommandRunner) => ({
   },
 
   /** The main process doesn't know this command, so it always fails. */
-  clientPolicies: () => commands.run('clientPolicies', 'clientPolicy'),
+  async clientPolicies() {
+    return (await commands.run('clientPolicies', 'clientPolicy')).clientPolicies;
+  },
 });

@@ -37,6 +37,7 @@ export function DropdownSelect<Value>({
 }: DropdownSelectProps<Value>) {
   const { t } = useTranslation();
   const id = useId();
+  const labelId = `${id}-label`;
   const [isTipOpen, setTipOpen] = useState(false);
   const text = selectedValue || t('dropdown.select');
   const chosen = items
@@ -51,7 +52,11 @@ export function DropdownSelect<Value>({
       className={`dropdown-select ${isVerticalDropdown ? 'dropdown-select-vertical' : ''} ${className}`}
       style={style}
     >
-      {label && <label htmlFor={id}>{label}</label>}
+      {label && (
+        <label id={labelId} htmlFor={id}>
+          {label}
+        </label>
+      )}
       <MenuDropdown
         disabled={selectDisabled}
         onOpenChange={() => setTipOpen(false)}
@@ -69,6 +74,8 @@ export function DropdownSelect<Value>({
           id={id}
           disabled={selectDisabled}
           aria-haspopup="menu"
+          // The label alone would hide what is chosen.
+          aria-labelledby={label ? `${labelId} ${id}` : undefined}
           onMouseEnter={({ currentTarget }) => {
             const { scrollWidth, clientWidth } = currentTarget.firstElementChild!;
             setTipOpen(scrollWidth > clientWidth);

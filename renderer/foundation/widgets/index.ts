@@ -1,5 +1,6 @@
 /** What the screens share beside the kit. */
 export { CopyToClipboard } from '../../kit';
+export * from './columns';
 export * from './cut-text';
 export * from './dropdown-select';
 export * from './file-field';

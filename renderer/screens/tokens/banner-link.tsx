@@ -13,7 +13,7 @@ export interface BannerLinkProps {
 export function BannerLink({ label, isBusy = false, onClick }: BannerLinkProps) {
   return (
     <div>
-      <button type="button" className="banner-link" aria-disabled={isBusy} onClick={onClick}>
+      <button type="button" className="kit-link-button banner-link" aria-disabled={isBusy} onClick={onClick}>
         {label} <Icon icon={faArrowUpRightFromSquare} />
       </button>
     </div>

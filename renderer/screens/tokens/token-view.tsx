@@ -15,7 +15,9 @@ import type { DrawDialog, ShowDialog } from './dialog-props';
 import { CertDetailsModal } from './dialogs/cert-details';
 import { CertStatusModal } from './dialogs/cert-status';
 import { ChangePinModal } from './dialogs/change-pin';
+import { DecryptModal } from './dialogs/decrypt';
 import { DeleteModal } from './dialogs/delete-cert';
+import { EncryptModal } from './dialogs/encrypt';
 import { ExportModal } from './dialogs/export-cert';
 import { GenCsrModal } from './dialogs/generate-csr';
 import { ImportCertModal } from './dialogs/import-cert';
@@ -173,6 +175,9 @@ function useCertActions(
       action('button.export', (frame) => <ExportModal {...frame} cert={cert} certs={allCerts} />),
       action('button.delete', (frame) => <DeleteModal {...frame} cert={cert} />, cert.canDelete),
       action('gen-sign.title', (frame) => <SignModal {...frame} cert={cert} />, canSign(token, cert)),
+      // Not offered: RSA alone takes no more than a few hundred bytes.
+      action('button.encrypt', (frame) => <EncryptModal {...frame} cert={cert} />, false),
+      action('button.decrypt', (frame) => <DecryptModal {...frame} cert={cert} />, false),
       action(
         'certStatus.title',
         (frame) => <CertStatusModal {...frame} cert={cert} />,

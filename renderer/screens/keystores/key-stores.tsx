@@ -1,0 +1,128 @@
+import { useContext, useEffect, useEffectEvent, useState } from 'react';
+import { IPCMessage } from '../../../common/ipc-message';
+import type { KeyStoreRecord } from '../../../common/key-store';
+import { IPCContext } from '../../foundation/ipc-context';
+import { Misc } from '../../foundation/misc';
+import { traced } from '../../foundation/traced';
+import { useScreenTools } from '../../foundation/use-screen-tools';
+import {
+  choiceColumn,
+  HKWModal,
+  HKWSpinner,
+  HKWTable,
+  statusColumn,
+  textColumn,
+} from '../../foundation/widgets';
+import type { RowAction, TableColumn } from '../../kit';
+
+/** Lists the configured key stores; the user can switch those of his own settings on and off. */
+export default function KeyStores() {
+  const { client, t, pushToast } = useScreenTools();
+  const { ipcInvoke } = useContext(IPCContext);
+  const [isLoading, setLoading] = useState(true);
+  const [keyStores, setKeyStores] = useState<KeyStoreRecord[]>([]);
+  const [selected, setSelected] = useState<KeyStoreRecord>();
+
+  const loadKeyStores = async () => {
+    try {
+      const loaded = await client.getKeyStores();
+      setKeyStores(loaded);
+      return loaded;
+    } catch {
+      return [];
+    }
+  };
+  const load = useEffectEvent(() => loadKeyStores().finally(() => setLoading(false)));
+  useEffect(() => void load(), []);
+
+  const enableDisableKeyStore = traced(
+    'KeyStores.enableDisableKeyStore',
+    async (keyStoreId: string, enable: boolean) => {
+      const operation = enable ? 'enable' : 'disable';
+      const describe = (outcome: 'success' | 'fail', list: KeyStoreRecord[]) => {
+        const name = list.find(({ id }) => id === keyStoreId)?.name || keyStoreId;
+        return t(`keystore.${operation}-${outcome}`, { name });
+      };
+      try {
+        const event = enable ? 'EnableKeyStore' : 'DisableKeyStore';
+        const { success } = await ipcInvoke(
+          IPCMessage.create('Dashboard', { type: 'KeyStoreCommand', event, keyStoreId }),
+        );
+        if (success) await client.refreshTokens();
+        const list = success ? await loadKeyStores() : keyStores;
+        const isActive = list.find(({ id }) => id === keyStoreId)?.status === 'ACTIVE';
+        if (list.some(({ id }) => id === keyStoreId) && isActive === enable) {
+          pushToast({ type: 'Success', message: describe('success', list) });
+        } else pushToast({ type: 'Error', message: describe('fail', list) });
+      } catch (error) {
+        pushToast({ type: 'Error', message: `${describe('fail', keyStores)}: ${Misc.getErrMsg(error)}` });
+      }
+    },
+  );
+
+  const columns: TableColumn<KeyStoreRecord>[] = [
+    { ...textColumn('name', t('label.name')), displayRowActions: true, flexWidth: 2 },
+    { ...textColumn('keyStoreFriendlyName', t('keystore.friendly-name')), flexWidth: 2 },
+    textColumn('type', t('keystore.type')),
+    {
+      ...choiceColumn('removable', t('keystore.removable'), {
+        true: t('keystore.true'),
+        false: t('keystore.false'),
+      }),
+      hidden: true,
+    },
+    { ...textColumn('slotCount', t('keystore.total')), renderFilter: undefined, hidden: true },
+    textColumn('availableSlots', t('keystore.slot')),
+    statusColumn(t('keystore.status'), t),
+  ];
+
+  const getActions = (keyStore: KeyStoreRecord): RowAction[] => {
+    const { id, status, removable, source } = keyStore;
+    const canSwitch = !removable && source === 'config';
+    return [
+      { title: t('keystore.details'), isVisible: true, onClick: () => setSelected(keyStore) },
+      {
+        title: t('keystore.enable'),
+        isVisible: canSwitch && status === 'INACTIVE',
+        onClick: () => void enableDisableKeyStore(id, true),
+      },
+      {
+        title: t('keystore.disable'),
+        isVisible: canSwitch && status === 'ACTIVE',
+        onClick: () => void enableDisableKeyStore(id, false),
+      },
+    ];
+  };
+
+  return (
+    <div className="table-page">
+      <h1>{t('keystore.title')}</h1>
+      {isLoading ? (
+        <HKWSpinner />
+      ) : (
+        <HKWTable
+          items={keyStores}
+          columns={columns}
+          getActions={getActions}
+          saveDataName="Keyward-UserStorage-Keystore"
+          defaultSort={{ columnKey: 'type', order: 'ascend' }}
+        />
+      )}
+      {selected && <KeyStoreDetail keyStore={selected} onClose={() => setSelected(undefined)} />}
+    </div>
+  );
+}
+
+function KeyStoreDetail({ keyStore, onClose }: { keyStore: KeyStoreRecord; onClose(): void }) {
+  const { t } = useScreenTools();
+  const details = new Map<string, unknown>([
+    [t('label.name'), keyStore.name],
+    [t('keystore.type'), keyStore.keyStoreType],
+    [t('keystore.library'), keyStore.library],
+    [t('keystore.removable'), keyStore.removable],
+    [t('keystore.status'), keyStore.status],
+    [t('keystore.slot-count'), keyStore.slotCount],
+    [t('keystore.available-slots'), keyStore.availableSlots],
+  ]);
+  return <HKWModal show title={keyStore.id} mapData={details} onClose={onClose} />;
+}

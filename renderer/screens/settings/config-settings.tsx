@@ -1,0 +1,111 @@
+import { Radio, Tabs } from 'antd';
+import { useContext, useEffect, useEffectEvent, useState } from 'react';
+import { AppContext } from '../../foundation/app-context';
+import { traced } from '../../foundation/traced';
+import { useScreenTools } from '../../foundation/use-screen-tools';
+import { DropdownSelect } from '../../foundation/widgets';
+import { Form, SubmitButton } from '../../kit';
+import { CustomSettings } from './custom-settings';
+import { SystemSettings } from './system-settings';
+import { useStoredConfig } from './use-stored-config';
+import './config-settings.css';
+
+const TIMESTAMP = 'YYYY-MM-DD HH:mm:ss.SSS';
+const LOG_LEVELS = ['info', 'debug'];
+/** It is for support alone, and offered only where it is set already. */
+const SILLY = 'silly';
+
+/** The proxy, and how much the program writes into its log. */
+export default function ConfigSettings() {
+  const { t, pushToast } = useScreenTools();
+  const { config } = useContext(AppContext);
+  const { readConfig, changeConfig } = useStoredConfig();
+  const [stored, setStored] = useState(config);
+  const [proxyType, setProxyType] = useState(config?.setting.proxySettings.type ?? 'system');
+  const [isProxyTypeChanged, setIsProxyTypeChanged] = useState(false);
+  const [selectedLogType, setSelectedLogType] = useState(config?.logger.format.level ?? '');
+
+  const load = async () => {
+    // The forms report on their own that nothing could be read.
+    const current = await readConfig().catch(() => undefined);
+    if (!current) return;
+    setStored(current);
+    setProxyType(current.setting.proxySettings.type);
+    setSelectedLogType(current.logger.format.level);
+  };
+  const loadFirst = useEffectEvent(load);
+  useEffect(() => void loadFirst(), []);
+
+  const handleSave = traced('ConfigSettings.handleSave', async () => {
+    try {
+      const result = await changeConfig(({ logger }) => {
+        logger.format = { level: selectedLogType, timestamp: TIMESTAMP };
+      });
+      if (result?.success) {
+        pushToast({ type: 'Success', message: t('configsettings.log.success.save-success') });
+      } else if (result) {
+        throw new Error(`Error: ${result.error || t('configsettings.log.error.save-fail')}`);
+      }
+    } catch (error) {
+      pushToast({ type: 'Error', message: error });
+    }
+    await load();
+  });
+
+  const ProxySettings = proxyType === 'system' ? SystemSettings : CustomSettings;
+  const proxyTab = (
+    <>
+      <Radio.Group
+        aria-label={t('configsettings.heading')}
+        options={(['system', 'custom'] as const).map((value) => ({
+          value,
+          label: t(`configsettings.proxy.${value}.title`),
+        }))}
+        value={proxyType}
+        disabled={stored?.setting.proxySettings.source === 'extra-conf'}
+        onChange={({ target }) => {
+          setProxyType(target.value);
+          setIsProxyTypeChanged(true);
+        }}
+      />
+      <ProxySettings {...{ isProxyTypeChanged, setIsProxyTypeChanged }} />
+    </>
+  );
+
+  const levels = stored?.logger.format.level === SILLY ? [...LOG_LEVELS, SILLY] : LOG_LEVELS;
+  const describeLevel = (level: string) => t(`configsettings.log.levels.${level}`);
+  const logTab = (
+    <Form
+      className="log-form"
+      onSubmit={(event) => {
+        event.preventDefault();
+        void handleSave();
+      }}
+    >
+      <DropdownSelect
+        isVerticalDropdown
+        label={t('configsettings.log.title')}
+        items={levels.map((level) => ({ id: level, label: describeLevel(level), value: level }))}
+        selectedValue={
+          levels.includes(selectedLogType) ? describeLevel(selectedLogType) : t('configsettings.log.select')
+        }
+        onSelectOption={setSelectedLogType}
+      />
+      <SubmitButton>{t('button.save')}</SubmitButton>
+    </Form>
+  );
+
+  return (
+    <div className="config-settings">
+      <h1>{t('configsettings.nav')}</h1>
+      <Tabs
+        destroyOnHidden
+        onChange={() => void load()}
+        items={[
+          { key: 'proxy', label: t('configsettings.heading'), children: proxyTab },
+          { key: 'log', label: t('configsettings.log.heading'), children: logTab },
+        ]}
+      />
+    </div>
+  );
+}

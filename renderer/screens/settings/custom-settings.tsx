@@ -1,0 +1,87 @@
+import { isValidPort, isValidServer, isValidURL } from '../../../common/validators';
+import { useScreenTools } from '../../foundation/use-screen-tools';
+import { RadioField } from '../../foundation/widgets';
+import { Form, Input, SubmitButton } from '../../kit';
+import { ExportLink } from './export-link';
+import { LoginFields } from './login-fields';
+import { type ProxyFormProps, useProxyForm } from './use-proxy-form';
+
+const proxyTypeOptions = [
+  { value: 'http', label: 'HTTP' },
+  { value: 'https', label: 'HTTPS' },
+  { value: 'pac', label: 'PAC' },
+] as const;
+
+/** Texts under `configsettings.proxy.custom` and `error.proxy`. */
+const SERVER_FIELDS = {
+  server: { label: 'p-server', placeholder: 'add', isValid: isValidServer, error: 'invalid-server' },
+  port: { label: 'port', placeholder: 'port', isValid: isValidPort, error: 'invalid-port' },
+  pacFileURL: { label: 'pac-url', placeholder: 'url', isValid: isValidURL, error: 'invalid-pac-url' },
+} as const;
+
+/** The user names the proxy, or a file that names one for each address. */
+export function CustomSettings(props: ProxyFormProps) {
+  const { t } = useScreenTools();
+  const form = useProxyForm('custom', props);
+  const { proxy, errors, isEditable, isChanged } = form;
+  const { authInfo, customProxy } = proxy;
+
+  const fields = customProxy.type === 'pac' ? (['pacFileURL'] as const) : (['server', 'port'] as const);
+  const { userName, password } = authInfo;
+  const required = {
+    ...Object.fromEntries(fields.map((field) => [field, customProxy[field]])),
+    ...(authInfo.type === 'basic' && { userName, password }),
+  };
+  const isValid = Object.entries(required).every(
+    ([field, text]) => !errors[field as keyof typeof errors] && text.trim() !== '',
+  );
+
+  const change = (field: keyof typeof SERVER_FIELDS, text: string) => {
+    const { isValid, error } = SERVER_FIELDS[field];
+    form.changeServer({ [field]: text });
+    if (text === '') form.setError(field, t('input.required'));
+    else form.setError(field, isValid(text) ? '' : t(`error.proxy.${error}`));
+  };
+
+  return (
+    <Form
+      className="proxy-form"
+      onSubmit={(event) => {
+        event.preventDefault();
+        void form.save(proxy);
+      }}
+    >
+      <h2>{t('configsettings.proxy.custom.custom-proxy')}</h2>
+      <div>
+        <h3>{t('configsettings.proxy.custom.server-add')}</h3>
+        <p>{t('configsettings.proxy.custom.server-helper')}</p>
+      </div>
+      <RadioField
+        label={t('configsettings.proxy.custom.type')}
+        options={[...proxyTypeOptions]}
+        value={customProxy.type}
+        disabled={!isEditable}
+        onChange={(type) => form.changeServer({ type })}
+      />
+      {fields.map((field) => {
+        const { label, placeholder } = SERVER_FIELDS[field];
+        return (
+          <Input
+            key={field}
+            name={field}
+            label={t(`configsettings.proxy.custom.${label}`)}
+            placeholder={t(`configsettings.proxy.custom.${placeholder}`)}
+            value={customProxy[field]}
+            disabled={!isEditable}
+            validateChanges
+            validate={() => errors[field] ?? ''}
+            onChange={({ target }) => change(field, target.value)}
+          />
+        );
+      })}
+      <LoginFields form={form} help={t('configsettings.proxy.custom.custom-auth-helper')} />
+      <SubmitButton disabled={!isEditable || !isValid || !isChanged}>{t('button.save')}</SubmitButton>
+      <ExportLink />
+    </Form>
+  );
+}
