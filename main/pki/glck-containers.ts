@@ -12,10 +12,9 @@ export interface GlckContainers {
   write(items: GlckItems, password: string, encAlgo: string): Promise<string>;
 }
 
-/** Absent in a program that has no such containers. */
-export let glckContainers: GlckContainers | undefined;
+export let glckContainers: GlckContainers;
 
 /** Called once at start. */
-export function connectGlckContainers(containers: GlckContainers | undefined): void {
+export function connectGlckContainers(containers: GlckContainers): void {
   glckContainers = containers;
 }

@@ -31,8 +31,8 @@ async function recognise(datab64: string, password: string | undefined): Promise
   // The type is known when only the password was wrong.
   if (pkcs12.type) return { ...failure(pkcs12.error), type: pkcs12.type };
   try {
-    const glck = await glckContainers?.read(datab64, password);
-    if (glck?.certificate && glck.privateKey) {
+    const glck = await glckContainers.read(datab64, password);
+    if (glck.certificate && glck.privateKey) {
       logger.debug(`parse(): Got a certificate chain of ${glck.certificateChain.length} ca certificates.`);
       const certs = [glck.certificate, ...glck.certificateChain]
         .flatMap(readX509File)

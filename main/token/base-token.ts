@@ -38,7 +38,7 @@ import * as files from './ops/certificate-file';
 import { importPrivateKeyDirect } from './ops/create-private-key';
 import * as crypt from './ops/crypt';
 import * as deletion from './ops/delete-cert';
-import * as exporting from './ops/export-cert';
+import { exportCert } from './ops/export-cert';
 import * as generation from './ops/generate';
 import * as importing from './ops/import-cert';
 import * as objects from './ops/import-objects';
@@ -378,7 +378,7 @@ export abstract class BaseToken extends HandleObject {
     importCA?: string[],
     encAlgo?: string,
   ): Promise<ExportResult> {
-    return exporting.exportCert(this, format, datab64, passwd, importCA, encAlgo);
+    return exportCert(this, format, datab64, passwd, importCA, encAlgo);
   }
 
   async deleteCert(certId: string): Promise<Result> {
@@ -468,10 +468,7 @@ export abstract class BaseToken extends HandleObject {
       library: this.library,
       pinQuality: this.pinQuality,
       pinPolicy: this.pinPolicy,
-      keyStorePolicy: {
-        ...this.keyStorePolicy,
-        exportFormats: exporting.writableFormats(this.keyStorePolicy.exportFormats),
-      },
+      keyStorePolicy: this.keyStorePolicy,
       loginSessionValidity: this.loginSessionValidity,
     };
     // The module brings its key store along, and that may have a PIN from the settings.

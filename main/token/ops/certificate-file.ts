@@ -66,9 +66,7 @@ async function readFile(format: string, datab64: string, password: string | unde
 }
 
 async function readContainer(datab64: string, password: string): Promise<Contents> {
-  const items = await glckContainers?.read(datab64, password);
-  if (!items) throw new Error(t('error.failed-to-parse-cert', { format: 'GLCK' }));
-  const { certificate, certificateChain, privateKey } = items;
+  const { certificate, certificateChain, privateKey } = await glckContainers.read(datab64, password);
   if (!certificate) throw new Error('No certificate data found in the given GLCK');
   if (!privateKey) throw new Error('No private key data found in the given GLCK');
   const certs = [certificate, ...certificateChain].flatMap(readX509File).map(Certificate.convert);

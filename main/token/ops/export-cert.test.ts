@@ -126,14 +126,6 @@ describe('A post-quantum key', () => {
   });
 });
 
-it('offers GLCK containers once something writes them', async () => {
-  const token = await makeToken();
-  connectGlckContainers(undefined);
-  expect(token.toJSON().keyStorePolicy.exportFormats).toEqual(['X509', 'PKCS7', 'PKCS12']);
-  connectGlckContainers({ read: vi.fn(), write: async () => 'container' });
-  expect(token.toJSON().keyStorePolicy.exportFormats).toContain('GLCK');
-});
-
 describe('An export', () => {
   const lines = watchLog();
 

@@ -16,11 +16,6 @@ import { readPrivateKey } from './read-private-key';
 
 const log = Logger.getLogger('BaseToken');
 
-/** Those of `formats` that the program can write: the windows offer no others. */
-export function writableFormats(formats: readonly string[]): string[] {
-  return formats.filter((format) => format !== 'GLCK' || glckContainers !== undefined);
-}
-
 /**
  * A file of the certificate, then the CA certificates of the same token with the serial numbers `importCA`.
  * PKCS12 and GLCK hold the private key too, as far as the login that there is lets it be read.
@@ -79,7 +74,7 @@ async function writeFile(
       }
       const privateKey = await takePrivateKey(token, cert);
       const [certificate, ...certificateChain] = certs;
-      return glckContainers?.write({ certificate, certificateChain, privateKey }, passwd, encAlgo);
+      return glckContainers.write({ certificate, certificateChain, privateKey }, passwd, encAlgo);
     }
     default:
       return undefined;
