@@ -8,6 +8,7 @@ ensurePrograms({
   dbus: 'dbus-daemon',
   'xdg-utils': 'xdg-open',
   openssl: 'openssl',
+  'libglib2.0-bin': 'gio',
   zip: 'zip',
   'p7zip-full': '7z',
   lsof: 'lsof',

@@ -221,6 +221,20 @@ describe('a new user', () => {
     expect(openssl('pkey -in exported.key')).toBe(openssl('pkey -in owner.key'));
   });
 
+  it('opens a bundle that was encrypted for that certificate', async () => {
+    spawnSync('zip', ['owner.p12.zip', 'owner.p12'], { cwd: machine.home });
+    openssl('cms -encrypt -aes256 -binary -outform DER -in owner.p12.zip -out letter.p7m owner.pem');
+    spawnSync('zip', ['My letter.smpb', 'owner.pem', 'letter.p7m'], { cwd: machine.home });
+    // As a file manager does at a double click.
+    execFile('gio', ['open', inHome('My letter.smpb')], { env: { ...process.env, PATH: systemPath } });
+    const box = await eventually(async () => {
+      const pages = await window.browser().pages();
+      return pages.find((page) => page.url().startsWith('data:'))!.waitForSelector('button');
+    });
+    expect(readFileSync(inHome('My letter.zip'))).toEqual(readFileSync(inHome('owner.p12.zip')));
+    await box!.click();
+  });
+
   it('changes the PIN', async () => {
     const change = async (current: string) => {
       await quickAction('PIN management', 'Change PIN');

@@ -92,7 +92,7 @@ beforeAll(async () => {
 describe('The archive', () => {
   it('opens with its password, replaces that of the same day and holds no secret', async () => {
     const [token] = TokenManager.getInstance().getTokens();
-    await run('initToken', { tokenId: token!.id, sopin: SO_PIN, pin: PIN, label: 'Mine' });
+    await run('initToken', { tokenId: token!.id, sopin: SO_PIN, pin: PIN, label: 'Halvern Vaultline' });
     const login = { tokenId: TokenManager.getInstance().getHVLToken()?.id, userType: UserType.USER };
     expect(await run('login', { ...login, pin: 'wrong-4711' })).toMatchObject({ success: false });
     expect(await run('login', { ...login, pin: PIN })).toMatchObject({ success: true });
