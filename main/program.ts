@@ -2,6 +2,7 @@ import { dirname, join } from 'node:path';
 import { useDesktop } from '../platform/desktop';
 import { createDesktop } from '../platform/desktop/create';
 import { appPaths } from '../platform/host';
+import { APP_ID } from './core/build-settings';
 import { HKW_HOME } from './core/context-utils';
 import { StartupError } from './core/errors';
 import { Logger } from './core/logger';
@@ -19,9 +20,11 @@ if (process.platform === 'win32') process.chdir(dirname(process.execPath));
 
 const desktop = createDesktop({
   name: 'Halvern Keyward',
+  appId: APP_ID,
   home: HKW_HOME,
   pages: join(appPaths.application, 'dist/renderer'),
   bridgeScript: join(appPaths.application, 'dist/bridge/bridge.js'),
+  systemThread: join(appPaths.application, 'dist/win32/thread.js'),
   log: Logger.getLogger('Desktop'),
   devTools: Misc.isDev() && process.env.HKW_ENABLE_DEVTOOL?.toLowerCase() === 'true',
   assumeOnline: Misc.isDev(),

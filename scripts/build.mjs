@@ -21,6 +21,7 @@ const { build, runnerImport } = await import('vite');
 const configurations = [
   'main/vite.config.ts',
   'main/glck/vite.config.ts',
+  'platform/desktop/win32/vite.config.ts',
   'bridge/vite.config.ts',
   'renderer/vite.config.ts',
   'companions/vite.config.ts',

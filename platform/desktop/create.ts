@@ -26,6 +26,7 @@ import type {
   Tray,
   WindowOptions,
 } from './types';
+import { WindowsSurface } from './win32/surface';
 import { BrowserWindow, type WindowHost } from './window';
 
 /** How long a quit waits for the work of "will-quit". */
@@ -70,7 +71,8 @@ class SystemDesktop extends Emitter<ApplicationEvents> implements Desktop {
     this.boxes = new MessageBoxes(() => this.browser.openPage(), log);
     const command = [process.execPath, resolve(process.argv[1] ?? '')];
     this.entries = new SystemEntries({ name, command, environment: options.environment });
-    this.surface = new BusSurface({ name, log, quit: () => this.quit() });
+    const SystemSurface = process.platform === 'win32' ? WindowsSurface : BusSurface;
+    this.surface = new SystemSurface({ ...options, quit: () => this.quit() });
   }
 
   start(): void {
@@ -186,6 +188,7 @@ class SystemDesktop extends Emitter<ApplicationEvents> implements Desktop {
         this.openExternal(url).catch((error) => log.warn(`A link did not open: ${error.message}`));
       },
       onFocus: (window) => this.keepDialogInFront(window),
+      setOverlayIcon: (...badge) => this.surface.setOverlayIcon?.(...badge),
     };
   }
 

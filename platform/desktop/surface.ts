@@ -1,4 +1,4 @@
-import type { DesktopLog, DesktopNotification, Dock, NotificationOptions, Tray } from './types';
+import type { DesktopNotification, DesktopOptions, Dock, NotificationOptions, Tray } from './types';
 
 /** The places where the system itself shows something of the program. Each system has a form of its own. */
 export interface Surface {
@@ -7,13 +7,18 @@ export interface Surface {
   /** Tells at once and at each change whether the system uses dark colours. */
   watchTheme(onChange: (isDark: boolean) => void): Promise<void>;
   readonly dock?: Dock;
+  /** Windows: a small image on the taskbar button of a browser's window. */
+  setOverlayIcon?(window: NativeWindow, imagePath: string | undefined, description: string): void;
   close(): void;
 }
 
-export interface SurfaceOptions {
-  /** The product's name. */
-  name: string;
-  log: DesktopLog;
+/** A window as the system knows it. */
+export interface NativeWindow {
+  processId: number;
+  title: string;
+}
+
+export interface SurfaceOptions extends Pick<DesktopOptions, 'name' | 'appId' | 'systemThread' | 'log'> {
   /** The user has chosen the menu's last entry, or the system ends the session. */
   quit(): void;
 }

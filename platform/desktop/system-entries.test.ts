@@ -57,6 +57,6 @@ it('starts the program at login, with its variables and whatever its path holds'
   expect(entry).toContain('\nExec=env NODE_ENV=development "/opt/50%% \\\\"off\\\\"/node" /opt/main.js\n');
   await new SystemEntries({ ...options, system: 'darwin' }).openAtLogin();
   const agent = readFileSync(join(homedir(), 'Library/LaunchAgents/test-program.plist'), 'utf8');
-  expect(agent).toContain('<string>/opt/50% &#34;off&#34;/node</string><string>/opt/main.js</string>');
+  expect(agent).toContain('<string>/opt/50% &quot;off&quot;/node</string><string>/opt/main.js</string>');
   expect(agent).toContain('<key>NODE_ENV</key><string>development</string>');
 });

@@ -2,6 +2,7 @@ import { mkdir, rename, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { type Run, run } from './run';
+import { escapeXml } from './xml';
 
 /** The program's entries in the user's system: handler of a URI scheme and of a kind of file, and start at login. */
 
@@ -146,10 +147,6 @@ function quoteForDesktopEntry(text: string): string {
   if (/^[\w./:=@+,-]+$/.test(text)) return text;
   const quoted = text.replace(/["`$\\]/g, '\\$&').replaceAll('%', '%%');
   return `"${quoted.replaceAll('\\', '\\\\')}"`;
-}
-
-function escapeXml(text: string): string {
-  return text.replace(/[<>&"']/g, (character) => `&#${character.charCodeAt(0)};`);
 }
 
 const dataFolder = () => process.env['XDG_DATA_HOME'] || join(homedir(), '.local', 'share');

@@ -211,12 +211,16 @@ export interface DesktopLog {
 export interface DesktopOptions {
   /** Product name: heads the tray, the notifications and the system's entries for this program. */
   name: string;
+  /** The program's identity towards Windows. */
+  appId: string;
   /** The application home: instance lock and browser profile lie below it. */
   home: string;
   /** Folder of the built windows; every path without a file extension gives its index.html. */
   pages: string;
   /** The built bridge script. */
   bridgeScript: string;
+  /** The built script of the thread that Windows reports to. */
+  systemThread: string;
   log: DesktopLog;
   /** Variables that the program needs when the system starts it, at login or for a URI. */
   environment?: Record<string, string>;

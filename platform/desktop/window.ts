@@ -13,6 +13,7 @@ import { type Platform, platform } from '../host';
 import { Emitter } from './events';
 import { type Messaging, parsePageMessage } from './messaging';
 import { answer, ORIGIN } from './page-server';
+import type { NativeWindow } from './surface';
 import type { DesktopLog, DesktopWindow, WindowEvents, WindowOptions } from './types';
 
 /** As browsers name them. */
@@ -28,6 +29,7 @@ export interface WindowHost {
   bridgeScript(): string;
   openOutside(url: string): void;
   onFocus(window: DesktopWindow): void;
+  setOverlayIcon(window: NativeWindow, imagePath: string | undefined, description: string): void;
 }
 
 /** A page in an application window of the browser. */
@@ -116,8 +118,9 @@ export class BrowserWindow extends Emitter<WindowEvents> implements DesktopWindo
     });
   }
 
-  setOverlayIcon(): void {
-    // The taskbar button belongs to the browser, which offers no image on it.
+  setOverlayIcon(imagePath: string | undefined, description: string): void {
+    const processId = this.page?.browser().process()?.pid;
+    if (processId) this.host.setOverlayIcon({ processId, title: this.title }, imagePath, description);
   }
 
   private async open(): Promise<Page | undefined> {

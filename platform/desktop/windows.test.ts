@@ -37,6 +37,8 @@ beforeAll(async () => {
     name: 'Test program',
     home: join(machine.home, 'application'),
     pages: join(import.meta.dirname, 'fixture'),
+    appId: 'test.program',
+    systemThread: '',
     bridgeScript: join(bridgeFolder, 'bridge.js'),
     log,
     devTools: true,

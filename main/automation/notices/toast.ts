@@ -1,5 +1,6 @@
 import { pathToFileURL } from 'node:url';
 import { NoticeType } from '../../../common/enums';
+import { escapeXml } from '../../../platform/desktop/xml';
 import { NOTICE_VERIFIER_PHRASE, URI_SCHEME } from '../../core/build-settings';
 import { Misc } from '../../core/misc';
 import type { StoredNotice } from './notice-cache';
@@ -31,20 +32,4 @@ export function toastXml(
     button,
     '</toast>',
   ].join('');
-}
-
-const ESCAPES: Record<string, string> = {
-  '&': '&amp;',
-  '<': '&lt;',
-  '>': '&gt;',
-  '"': '&quot;',
-  "'": '&apos;',
-};
-
-/** The error text of a program can hold control characters, which no document admits: they are left out. */
-function escapeXml(text: string): string {
-  return text.replace(
-    /[&<>"']|(?![\t\n\r])[\p{Cc}\p{Cs}\uFFFE\uFFFF]/gu,
-    (character) => ESCAPES[character] ?? '',
-  );
 }
