@@ -224,6 +224,10 @@ it.each([
   ['syncUser', { userId: '' }, { error: expect.stringContaining("'userId' parameter") }],
   ['signOut', undefined, { error: expect.stringContaining("'userId' parameter") }],
   ['deleteCert', {}, { error: 'Certificate does not exist on token.' }],
+  ['proxy', { nonce: 'A'.repeat(64) }, { success: true, proxySettings: { type: 'system' } }],
+  ['proxy', { nonce: 'A'.repeat(88) }, { error: expect.stringContaining('a required parameter is missing') }],
+  ['proxy', { nonce: '-'.repeat(64) }, { error: expect.stringContaining('a required parameter is missing') }],
+  ['localInfo', { localInfoType: 'Domain' }, { error: 'Unsupported localInfoType=Domain', info: '' }],
 ])('answers "%s" with %j', async (command, parameter, reply) => {
   const expected = { success: false, command: `/api/v1/${command}`, ...reply };
   expect(await run(command, parameter)).toMatchObject(expected);
