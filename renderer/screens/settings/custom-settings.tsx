@@ -44,44 +44,46 @@ export function CustomSettings(props: ProxyFormProps) {
   };
 
   return (
-    <Form
-      className="proxy-form"
-      onSubmit={(event) => {
-        event.preventDefault();
-        void form.save(proxy);
-      }}
-    >
-      <h2>{t('configsettings.proxy.custom.custom-proxy')}</h2>
-      <div>
-        <h3>{t('configsettings.proxy.custom.server-add')}</h3>
-        <p>{t('configsettings.proxy.custom.server-helper')}</p>
-      </div>
-      <RadioField
-        label={t('configsettings.proxy.custom.type')}
-        options={[...proxyTypeOptions]}
-        value={customProxy.type}
-        disabled={!isEditable}
-        onChange={(type) => form.changeServer({ type })}
-      />
-      {fields.map((field) => {
-        const { label, placeholder } = SERVER_FIELDS[field];
-        return (
-          <Input
-            key={field}
-            name={field}
-            label={t(`configsettings.proxy.custom.${label}`)}
-            placeholder={t(`configsettings.proxy.custom.${placeholder}`)}
-            value={customProxy[field]}
-            disabled={!isEditable}
-            validateChanges
-            validate={() => errors[field] ?? ''}
-            onChange={({ target }) => change(field, target.value)}
-          />
-        );
-      })}
-      <LoginFields form={form} help={t('configsettings.proxy.custom.custom-auth-helper')} />
-      <SubmitButton disabled={!isEditable || !isValid || !isChanged}>{t('button.save')}</SubmitButton>
+    <>
+      <Form
+        className="proxy-form"
+        onSubmit={(event) => {
+          event.preventDefault();
+          void form.save(proxy);
+        }}
+      >
+        <h2>{t('configsettings.proxy.custom.custom-proxy')}</h2>
+        <div>
+          <h3>{t('configsettings.proxy.custom.server-add')}</h3>
+          <p>{t('configsettings.proxy.custom.server-helper')}</p>
+        </div>
+        <RadioField
+          label={t('configsettings.proxy.custom.type')}
+          options={[...proxyTypeOptions]}
+          value={customProxy.type}
+          disabled={!isEditable}
+          onChange={(type) => form.changeServer({ type })}
+        />
+        {fields.map((field) => {
+          const { label, placeholder } = SERVER_FIELDS[field];
+          return (
+            <Input
+              key={field}
+              name={field}
+              label={t(`configsettings.proxy.custom.${label}`)}
+              placeholder={t(`configsettings.proxy.custom.${placeholder}`)}
+              value={customProxy[field]}
+              disabled={!isEditable}
+              validateChanges
+              validate={() => errors[field] ?? ''}
+              onChange={({ target }) => change(field, target.value)}
+            />
+          );
+        })}
+        <LoginFields form={form} help={t('configsettings.proxy.custom.custom-auth-helper')} />
+        <SubmitButton disabled={!isEditable || !isValid || !isChanged}>{t('button.save')}</SubmitButton>
+      </Form>
       <ExportLink />
-    </Form>
+    </>
   );
 }

@@ -125,6 +125,7 @@ it("shows an administrator's proxy for reading only, and still exports it", asyn
   window.answers['Config Export'] = { data: { setting: {} } };
   await page.locator('.hkw-modal [type=submit]').click();
   await message('Export successful.');
+  expect(window.asked('Config Update')).toEqual([]);
 });
 
 it('offers the most talkative log only where it is set', async () => {

@@ -24,17 +24,19 @@ export function SystemSettings(props: ProxyFormProps) {
   };
 
   return (
-    <Form
-      className="proxy-form"
-      onSubmit={(event) => {
-        event.preventDefault();
-        void handleSave();
-      }}
-    >
-      <h2>{t('configsettings.proxy.system.system-proxy')}</h2>
-      <LoginFields form={form} help={t('configsettings.proxy.system.system-auth-helper')} />
-      <SubmitButton disabled={!isEditable || !isValid || !isChanged}>{t('button.save')}</SubmitButton>
+    <>
+      <Form
+        className="proxy-form"
+        onSubmit={(event) => {
+          event.preventDefault();
+          void handleSave();
+        }}
+      >
+        <h2>{t('configsettings.proxy.system.system-proxy')}</h2>
+        <LoginFields form={form} help={t('configsettings.proxy.system.system-auth-helper')} />
+        <SubmitButton disabled={!isEditable || !isValid || !isChanged}>{t('button.save')}</SubmitButton>
+      </Form>
       <ExportLink isDisabled={!isEditable} />
-    </Form>
+    </>
   );
 }
