@@ -15,9 +15,17 @@ Watcher.configureMembers({ methods: { RegisterStatusNotifierItem: { inSignature:
 
 type Entry = [id: number, properties: Record<string, Variant>, entries: Variant<Entry>[]];
 
+export interface MenuLine {
+  /** Empty for a line between entries. */
+  label: string;
+  isChecked: boolean;
+  isDisabled: boolean;
+}
+
 /** The desktop's panel, and the user who clicks through the menu of the latest tray icon. */
 export interface Panel {
-  /** Fails while there is no icon or no such entry. */
+  /** The menu, or the one inside it that the path leads to. Fails while there is no icon or no such entry. */
+  read(...path: string[]): Promise<MenuLine[]>;
   choose(...path: string[]): Promise<void>;
   close(): void;
 }
@@ -35,18 +43,33 @@ export async function startPanel(): Promise<Panel> {
       'com.canonical.dbusmenu',
     );
   };
+  const find = async (menu: ClientInterface, path: string[]): Promise<Entry> => {
+    let [, entry] = (await menu['GetLayout']!(0, -1, [])) as [revision: number, root: Entry];
+    for (const label of path) {
+      const entries = entry[2].map(({ value }) => value);
+      const labels = entries.map(toLabel);
+      if (!labels.includes(label)) throw new Error(`"${label}" is not among ${labels}`);
+      entry = entries[labels.indexOf(label)]!;
+    }
+    return entry;
+  };
   return {
+    async read(...path) {
+      const [, , entries] = await find(await openMenu(), path);
+      return entries.map(({ value: entry }) => ({
+        label: toLabel(entry),
+        isChecked: entry[1]['toggle-state']?.value === 1,
+        isDisabled: entry[1]['enabled']?.value === false,
+      }));
+    },
     async choose(...path) {
       const menu = await openMenu();
-      let [, entry] = (await menu['GetLayout']!(0, -1, [])) as [revision: number, root: Entry];
-      for (const label of path) {
-        const entries = entry[2].map(({ value }) => value);
-        const labels = entries.map(([, { label }]) => label?.value);
-        if (!labels.includes(label)) throw new Error(`"${label}" is not among ${labels}`);
-        entry = entries[labels.indexOf(label)]!;
-      }
-      await menu['Event']!(entry[0], 'clicked', new dbus.Variant('i', 0), 0);
+      const [id] = await find(menu, path);
+      await menu['Event']!(id, 'clicked', new dbus.Variant('i', 0), 0);
     },
     close: () => bus.disconnect(),
   };
 }
+
+/** A single underscore marks the next letter as the entry's key. */
+const toLabel = ([, { label }]: Entry): string => (label?.value ?? '').replaceAll('__', '_');
