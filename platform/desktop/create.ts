@@ -3,12 +3,13 @@ import { basename, dirname, join, resolve } from 'node:path';
 import type { InvokeChannel, SendChannel } from '../../common/channels';
 import { startFolder } from '../host';
 import { Chromium } from './browser';
+import { MacSurface } from './darwin/surface';
 import { BusSurface } from './dbus/surface';
 import { Emitter } from './events';
 import { type Handover, InstanceLock } from './instance-lock';
 import { MessageBoxes } from './message-box';
 import { Messaging } from './messaging';
-import type { Surface } from './surface';
+import type { Surface, SurfaceOptions } from './surface';
 import { openInSystemBrowser } from './system-browser';
 import { ADDRESS_FLAG, SystemEntries } from './system-entries';
 import type {
@@ -31,6 +32,11 @@ import { BrowserWindow, type WindowHost } from './window';
 
 /** How long a quit waits for the work of "will-quit". */
 const QUIT_LIMIT_MS = 10_000;
+
+const SURFACES: Partial<Record<NodeJS.Platform, new (options: SurfaceOptions) => Surface>> = {
+  darwin: MacSurface,
+  win32: WindowsSurface,
+};
 
 export function createDesktop(options: DesktopOptions): Desktop {
   return new SystemDesktop(options);
@@ -71,8 +77,12 @@ class SystemDesktop extends Emitter<ApplicationEvents> implements Desktop {
     this.boxes = new MessageBoxes(() => this.browser.openPage(), log);
     const command = [process.execPath, resolve(process.argv[1] ?? '')];
     this.entries = new SystemEntries({ name, command, environment: options.environment });
-    const SystemSurface = process.platform === 'win32' ? WindowsSurface : BusSurface;
-    this.surface = new SystemSurface({ ...options, quit: () => this.quit() });
+    const SystemSurface = SURFACES[process.platform] ?? BusSurface;
+    this.surface = new SystemSurface({
+      ...options,
+      quit: () => this.quit(),
+      activate: () => this.onActivate(),
+    });
   }
 
   start(): void {
@@ -196,6 +206,12 @@ class SystemDesktop extends Emitter<ApplicationEvents> implements Desktop {
   private keepDialogInFront(focused: DesktopWindow): void {
     const dialog = [...this.windows].findLast((window) => window.options.dialog);
     if (dialog && dialog !== focused) dialog.focus();
+  }
+
+  /** The system brings only the windows of the icon's own process to the front. */
+  private onActivate(): void {
+    this.emit('activate');
+    [...this.windows].at(-1)?.focus();
   }
 
   private onHandover(handover: Handover): void {

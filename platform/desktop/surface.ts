@@ -21,4 +21,6 @@ export interface NativeWindow {
 export interface SurfaceOptions extends Pick<DesktopOptions, 'name' | 'appId' | 'systemThread' | 'log'> {
   /** The user has chosen the menu's last entry, or the system ends the session. */
   quit(): void;
+  /** The user has clicked on the program's icon in the dock. */
+  activate(): void;
 }

@@ -1,3 +1,4 @@
+import type { MenuEntry } from '../menu-entries';
 import {
   AppendMenu,
   CreatePopupMenu,
@@ -8,7 +9,6 @@ import {
   SetForegroundWindow,
   TrackPopupMenu,
 } from './system-calls';
-import type { MenuEntry } from './thread-messages';
 
 const MF_GRAYED = 0x1;
 const MF_CHECKED = 0x8;

@@ -1,3 +1,5 @@
+import type { MenuEntry } from '../menu-entries';
+
 /** What the program and the thread that stands in Windows' message loop tell each other. */
 
 export type ThreadRequest =
@@ -7,16 +9,6 @@ export type ThreadRequest =
   | { kind: 'menu'; entries: MenuEntry[] }
   /** Puts a small image on the taskbar button of another process's window, or removes it. */
   | { kind: 'overlay'; processId: number; title: string; imagePath?: string; description: string };
-
-export interface MenuEntry {
-  /** From 1 on. */
-  id: number;
-  /** A line between entries has none. */
-  label?: string;
-  isChecked?: boolean;
-  isDisabled?: boolean;
-  entries?: MenuEntry[];
-}
 
 export type ThreadMessage =
   | { kind: 'answer'; id: number; value: number }

@@ -1,7 +1,7 @@
 import { Emitter } from '../events';
-import type { DesktopLog, Menu, MenuItem, Tray } from '../types';
+import { describeMenu } from '../menu-entries';
+import type { DesktopLog, Menu, Tray } from '../types';
 import type { SystemThread } from './system-thread';
-import type { MenuEntry } from './thread-messages';
 
 export class WindowsTray extends Emitter<{ click: [] }> implements Tray {
   private toolTip = '';
@@ -34,10 +34,8 @@ export class WindowsTray extends Emitter<{ click: [] }> implements Tray {
   }
 
   private async choose(): Promise<void> {
-    const actions: (() => unknown)[] = [];
-    const entries = this.menu.map((item) => this.describe(item, actions));
-    const id = await this.thread.ask({ kind: 'menu', entries });
-    await actions[id - 1]?.();
+    const { entries, choose } = describeMenu(this.menu, this.options.quit);
+    choose(await this.thread.ask({ kind: 'menu', entries }));
   }
 
   private update(): void {
@@ -48,17 +46,5 @@ export class WindowsTray extends Emitter<{ click: [] }> implements Tray {
         if (!isShown) log.warn('There is no tray icon: Windows has no taskbar yet');
       })
       .catch((error) => log.warn(`There is no tray icon: ${error.message}`));
-  }
-
-  /** An entry's number is its action's place among `actions`, from 1 on. */
-  private describe(item: MenuItem, actions: (() => unknown)[]): MenuEntry {
-    if (item.type === 'separator') return { id: 0 };
-    const { label } = item;
-    if (item.type === 'submenu') {
-      return { id: 0, label, entries: item.items.map((inner) => this.describe(inner, actions)) };
-    }
-    const id = actions.push(item.type === 'quit' ? this.options.quit : item.click);
-    if (item.type !== 'checkbox') return { id, label };
-    return { id, label, isChecked: item.checked, isDisabled: item.enabled === false };
   }
 }

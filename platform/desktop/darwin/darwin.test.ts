@@ -1,0 +1,168 @@
+import { mkdtempSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { delimiter, join } from 'node:path';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { type MacScreen, startMacScreen } from '../../../testbed/mac-screen';
+import type { DesktopNotification, NotificationOptions } from '../types';
+import { MacSurface } from './surface';
+
+/** The script runs as it stands, in a stand-in of `osascript`. */
+
+const image = (name: string) => join(import.meta.dirname, '../../../assets/tray-icons/mac', `${name}.png`);
+const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: 20_000, interval: 20 });
+const log = { error: vi.fn(), warn: vi.fn(), info: vi.fn(), debug: vi.fn() };
+const quit = vi.fn();
+const activate = vi.fn();
+
+let screen: MacScreen;
+let surface: MacSurface;
+
+beforeEach(async () => {
+  vi.clearAllMocks();
+  const programs = mkdtempSync(join(homedir(), 'programs-'));
+  vi.stubEnv('PATH', `${programs}${delimiter}${process.env['PATH']}`);
+  screen = await startMacScreen(programs);
+  surface = new MacSurface({ log, quit, activate });
+});
+
+afterEach(async () => {
+  surface.close();
+  await eventually(() => expect(screen.isInUse).toBe(false));
+  screen.close();
+  vi.unstubAllEnvs();
+});
+
+const sees = (view: object) => eventually(async () => expect(await screen.look()).toMatchObject(view));
+
+function watch(options: NotificationOptions): { notification: DesktopNotification; events: unknown[] } {
+  const notification = surface.createNotification(options);
+  const events: unknown[] = [];
+  for (const event of ['action', 'click', 'close', 'failed'] as const) {
+    notification.on(event, () => events.push(event));
+  }
+  return { notification, events };
+}
+
+it('lets the system colour the plain tray image alone, and tells of its colours', async () => {
+  const tray = surface.createTray(image('IconTemplate'));
+  tray.setToolTip('Test program');
+  await sees({ tray: { image: image('IconTemplate'), isTemplate: true, toolTip: 'Test program' } });
+  tray.setImage(image('IconWithBadgeWhite'));
+  await sees({ tray: { image: image('IconWithBadgeWhite'), isTemplate: false, toolTip: 'Test program' } });
+  const heard: boolean[] = [];
+  await surface.watchTheme((isDark) => heard.push(isDark));
+  await eventually(() => expect(heard).toEqual([false]));
+  await screen.does('useColours', true);
+  await eventually(() => expect(heard).toEqual([false, true]));
+});
+
+it('reports a click on the icon, opens the menu when told to, and runs what is chosen', async () => {
+  const clicked = vi.fn();
+  const tray = surface.createTray(image('IconTemplate'));
+  tray.on('click', () => tray.popUpContextMenu());
+  tray.setContextMenu([
+    { type: 'item', label: 'Open', click: () => clicked('open') },
+    {
+      type: 'submenu',
+      label: 'Update',
+      items: [
+        { type: 'checkbox', label: 'Fixed', checked: true, enabled: false, click: () => clicked('fixed') },
+        { type: 'checkbox', label: 'Free', checked: false, click: () => clicked('free') },
+      ],
+    },
+    { type: 'separator' },
+    { type: 'quit', label: 'Exit' },
+  ]);
+  await sees({ tray: {}, menu: null });
+  const choose = async (...path: string[]) => {
+    await screen.does('clickTray');
+    await sees({ menu: [{ label: 'Open' }, {}, { label: '' }, { label: 'Exit' }] });
+    await screen.does('chooseFromTray', path);
+  };
+  await screen.does('clickTray');
+  const entry = { isChecked: false, isDisabled: false };
+  const entries = [
+    { label: 'Fixed', isChecked: true, isDisabled: true },
+    { label: 'Free', ...entry },
+  ];
+  await sees({ menu: [{ label: 'Open' }, { label: 'Update', entries }, {}, {}] });
+  await screen.does('chooseFromTray', ['Update', 'Fixed']);
+  await choose('Update', 'Free');
+  await choose('Open');
+  await choose('Exit');
+  await eventually(() => expect(quit).toHaveBeenCalledOnce());
+  expect(clicked.mock.calls).toEqual([['free'], ['open']]);
+});
+
+it('shows the dock as it was last described', async () => {
+  const { dock } = surface;
+  const open = vi.fn();
+  dock.hide();
+  dock.setMenu([{ type: 'item', label: 'Dashboard', click: open }]);
+  dock.setIcon(image('IconWithBadgeBlack'));
+  dock.setBadgeCount(3);
+  dock.show();
+  const menu = [{ label: 'Dashboard' }];
+  await sees({ dock: { isVisible: true, image: image('IconWithBadgeBlack'), badge: '3', menu } });
+  await screen.does('chooseFromDock', ['Dashboard']);
+  await screen.does('clickDock');
+  await eventually(() => expect([open, activate].map((spy) => spy.mock.calls.length)).toEqual([1, 1]));
+  dock.setBadgeCount(0);
+  dock.hide();
+  await sees({ dock: { isVisible: false, badge: '' } });
+});
+
+it('tells each notice of its own button, click and end, and shows it again', async () => {
+  const first = watch({ title: 'First', body: 'Body', action: 'Renew' });
+  const second = watch({ title: 'Second', body: '', silent: true });
+  first.notification.show();
+  second.notification.show();
+  const seenFirst = { title: 'First', body: 'Body', button: 'Renew', hasSound: true };
+  const seenSecond = { title: 'Second', body: '', hasSound: false };
+  await eventually(async () => expect((await screen.look()).notices).toEqual([seenFirst, seenSecond]));
+  await screen.does('answerNotice', { title: 'First', part: 'button' });
+  await screen.does('answerNotice', { title: 'Second', part: 'text' });
+  await eventually(() => expect([first.events, second.events]).toEqual([['action'], ['click']]));
+  first.notification.show();
+  await eventually(async () => expect((await screen.look()).notices).toEqual([seenSecond, seenFirst]));
+  second.notification.close();
+  await eventually(async () => expect((await screen.look()).notices).toEqual([seenFirst]));
+  expect(second.events).toEqual(['click', 'close']);
+});
+
+it('shows a notice without its button where the system gives buttons to bundles alone', async () => {
+  vi.stubEnv('MAC_WITHOUT_CENTER', 'true');
+  watch({ title: 'Title', body: 'Body', action: 'Renew' }).notification.show();
+  await eventually(async () =>
+    expect((await screen.look()).notices).toEqual([{ title: 'Title', body: 'Body', hasSound: false }]),
+  );
+});
+
+it('takes every text as data', async () => {
+  const title = `"); $.NSApplication.sharedApplication.terminate($()); ("\n\\u0022 '\u2028 \${1} Grüße 🔑`;
+  surface.createNotification({ title, body: '</script>\0' }).show();
+  await sees({ notices: [{ title, body: '</script>\0' }] });
+});
+
+it('says what the system refuses, and goes on', async () => {
+  surface.createTray('/missing.png');
+  await eventually(() => expect(log.warn).toHaveBeenCalledWith(expect.stringContaining('/missing.png')));
+  surface.createTray(image('IconTemplate'));
+  await sees({ tray: { image: image('IconTemplate') } });
+});
+
+it('brings everything back when the process of the system has crashed', async () => {
+  surface.createTray(image('IconTemplate'));
+  surface.dock.setBadgeCount(2);
+  await sees({ tray: {}, dock: { badge: '2' } });
+  await screen.does('crash').catch(() => undefined);
+  await sees({ tray: { image: image('IconTemplate') }, dock: { badge: '2' } });
+  expect(quit).not.toHaveBeenCalled();
+});
+
+it('ends the program when the user quits it in the dock', async () => {
+  surface.dock.show();
+  await sees({ dock: { isVisible: true } });
+  await screen.does('quit').catch(() => undefined);
+  await eventually(() => expect(quit).toHaveBeenCalledOnce());
+});

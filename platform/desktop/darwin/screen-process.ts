@@ -1,0 +1,81 @@
+import { type ChildProcessByStdio, spawn } from 'node:child_process';
+import { createInterface } from 'node:readline';
+import type { Readable, Writable } from 'node:stream';
+import { Emitter } from '../events';
+import type { SurfaceOptions } from '../surface';
+import type { ScreenEvent, ScreenEvents, SingleOrders, StandingOrders } from './orders';
+import script from './screen.js?raw';
+
+/** A process that ends again and again would do so for ever. */
+const MOST_STARTS = 5;
+
+/** The one process that macOS lets show something of the program. It starts with the first order. */
+export class ScreenProcess extends Emitter<ScreenEvents> {
+  private child: ChildProcessByStdio<Writable, Readable, Readable> | undefined;
+  private starts = 0;
+  private isClosed = false;
+  /** What a process that takes the place of another has to know, by the orders' names. */
+  private readonly standing = new Map<string, object>();
+
+  constructor(private readonly options: Pick<SurfaceOptions, 'log' | 'quit'>) {
+    super();
+    this.on('failure', (order, reason) => options.log.warn(`macOS refused "${order}": ${reason}`));
+  }
+
+  keep<Name extends keyof StandingOrders>(name: Name, details: StandingOrders[Name]): void {
+    this.standing.set(name, details);
+    if (this.child) this.write(name, details);
+    else this.start();
+  }
+
+  order<Name extends keyof SingleOrders>(name: Name, details: SingleOrders[Name]): void {
+    if (!this.child) this.start();
+    this.write(name, details);
+  }
+
+  close(): void {
+    this.isClosed = true;
+    this.child?.stdin.end();
+  }
+
+  private start(): void {
+    if (this.isClosed || this.starts === MOST_STARTS) return;
+    this.starts++;
+    const { log } = this.options;
+    const child = spawn('osascript', ['-l', 'JavaScript', '-e', script], {
+      stdio: ['pipe', 'pipe', 'pipe'],
+      // The keys that end a program in a terminal are for the program alone, which then ends this one.
+      detached: true,
+    });
+    this.child = child;
+    child.stdin.on('error', () => undefined);
+    createInterface(child.stdout).on('line', (line) => {
+      const [name, ...details] = JSON.parse(line) as ScreenEvent;
+      this.emit(name, ...details);
+    });
+    createInterface(child.stderr).on('line', (line) => log.info(`osascript: ${line}`));
+    child.on('error', (error) => log.warn(`There is no tray icon: ${error.message}`));
+    child.on('exit', (code) => this.onExit(code));
+    for (const [name, details] of this.standing) this.write(name, details);
+  }
+
+  private onExit(code: number | null): void {
+    this.child = undefined;
+    if (this.isClosed) return;
+    // So it ends when the user quits the program in the dock, and at the end of the session.
+    if (code === 0) this.options.quit();
+    else {
+      this.options.log.warn(`The process of the tray icon ended with code ${code}`);
+      this.start();
+    }
+  }
+
+  private write(name: string, details: object): void {
+    const text = JSON.stringify([name, details]);
+    const ascii = text.replace(
+      /[^\0-~]/g,
+      (character) => `\\u${character.charCodeAt(0).toString(16).padStart(4, '0')}`,
+    );
+    this.child?.stdin.write(`${ascii}\n`);
+  }
+}

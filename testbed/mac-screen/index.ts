@@ -1,0 +1,85 @@
+import { chmodSync, writeFileSync } from 'node:fs';
+import { createServer, type Socket } from 'node:net';
+import { join } from 'node:path';
+import { createInterface } from 'node:readline';
+
+export interface SeenEntry {
+  /** Empty for a line between entries. */
+  label: string;
+  isChecked: boolean;
+  isDisabled: boolean;
+  entries?: SeenEntry[];
+}
+
+export interface MacView {
+  tray: { image: string; isTemplate: boolean; toolTip: string } | null;
+  /** The one that is open. */
+  menu: SeenEntry[] | null;
+  notices: { title: string; body: string; button?: string; hasSound: boolean }[];
+  dock: { isVisible: boolean; image?: string; badge: string | null; menu: SeenEntry[] };
+}
+
+interface Deeds {
+  look: [];
+  clickTray: [];
+  chooseFromTray: [path: string[]];
+  chooseFromDock: [path: string[]];
+  clickDock: [];
+  answerNotice: [answer: { title: string; part: 'text' | 'button' }];
+  useColours: [isDark: boolean];
+  quit: [];
+  crash: [];
+}
+
+/** The screen of a Mac, where `osascript` shows what its script says, and the person in front of it. */
+export interface MacScreen {
+  /** Fails while no script runs. */
+  look(): Promise<MacView>;
+  does<Name extends keyof Deeds>(name: Name, ...details: Deeds[Name]): Promise<void>;
+  /** Whether a script runs that can show something. */
+  readonly isInUse: boolean;
+  close(): void;
+}
+
+/** Puts an `osascript` that uses the screen into the folder, which belongs on PATH. */
+export async function startMacScreen(programs: string): Promise<MacScreen> {
+  let latest: Socket | undefined;
+  const waiting: ((line: string) => void)[] = [];
+  const server = createServer((socket) => {
+    latest = socket.on('close', () => {
+      if (latest === socket) latest = undefined;
+      for (const settle of waiting.splice(0)) settle('{"error":"The script has ended"}');
+    });
+    socket.on('error', () => undefined);
+    createInterface(socket).on('line', (line) => waiting.shift()?.(line));
+  });
+  const address = join(programs, 'screen.sock');
+  await new Promise<void>((resolve) => server.listen(address, resolve));
+  const program = join(programs, 'osascript');
+  const script = join(import.meta.dirname, 'osascript.mjs');
+  writeFileSync(program, `#!/bin/sh\nMAC_SCREEN='${address}' exec '${process.execPath}' '${script}' "$@"\n`);
+  chmodSync(program, 0o755);
+
+  const ask = async (...deed: unknown[]): Promise<unknown> => {
+    const socket = latest;
+    if (!socket) throw new Error('No script runs');
+    const line = new Promise<string>((resolve) => waiting.push(resolve));
+    socket.write(`${JSON.stringify(deed)}\n`);
+    const { value, error } = JSON.parse(await line) as { value?: unknown; error?: string };
+    if (error !== undefined) throw new Error(error);
+    return value;
+  };
+  return {
+    look: () => ask('look') as Promise<MacView>,
+    async does(...deed) {
+      await ask(...deed);
+    },
+    get isInUse() {
+      return latest !== undefined;
+    },
+    close() {
+      server.close();
+      latest?.destroy();
+    },
+  };
+}
