@@ -8,8 +8,8 @@ import { Misc } from '../../foundation/misc';
 import { traced } from '../../foundation/traced';
 import { Trans } from '../../foundation/trans';
 import { useScreenTools } from '../../foundation/use-screen-tools';
-import { HKWSpinner, HKWTable } from '../../foundation/widgets';
-import { Button, FreeTextFilter, Icon, PageLevelBanner, type TableColumn, Tooltip } from '../../kit';
+import { HKWSpinner, HKWTable, textColumn } from '../../foundation/widgets';
+import { Button, Icon, PageLevelBanner, Tooltip } from '../../kit';
 import { ArchiveDialog } from './archive-dialog';
 import './diagnostics.css';
 
@@ -95,7 +95,7 @@ export default function Diagnostics() {
           </div>
           <HKWTable
             items={items}
-            columns={getColumns(t)}
+            columns={[textColumn<Item>('name', t('label.name')), textColumn<Item>('value', t('label.value'))]}
             saveDataName="Keyward-UserStorage-DiagnosticReport"
           />
         </>
@@ -103,20 +103,6 @@ export default function Diagnostics() {
       {isArchiving && <ArchiveDialog onClose={() => setArchiving(false)} />}
     </div>
   );
-}
-
-function getColumns(t: TFunction): TableColumn<Item>[] {
-  const column = (key: 'name' | 'value'): TableColumn<Item> => {
-    const title = t(`label.${key}`);
-    return {
-      key,
-      title,
-      sorter: true,
-      renderFilter: () => <FreeTextFilter columnKey={key} label={title} />,
-      render: (item) => item[key],
-    };
-  };
-  return [column('name'), column('value')];
 }
 
 function getDiagnosticDataItems(t: TFunction, data: DiagnosisInfo | undefined): Item[] {
