@@ -1,18 +1,22 @@
 import type { ScriptTools } from './foundation/notices/action-requests';
 import PinPad from './foundation/pin-pad/pin-pad';
 import type { Contents } from './foundation/routes';
+import { getPostActionMap, ProfUtils, type RunEntry } from './foundation/scripts/post-action-runs';
+import { RunScripts } from './foundation/scripts/run-scripts';
+import CertProfiles from './screens/certificate-profiles/cert-profiles';
+import IssuedCerts from './screens/certificate-profiles/issued-certs';
 import ClientPolicy from './screens/client-policy/client-policy';
 import Dashboard from './screens/dashboard/dashboard';
 import Devices from './screens/devices/devices';
 import Diagnostics from './screens/diagnostics/diagnostics';
+import Enroll from './screens/enroll/enroll';
 import KeyStores from './screens/keystores/key-stores';
 import Preferences from './screens/preferences/preferences';
-import { getPostActionMap, ProfUtils, type RunEntry } from './screens/scripts/post-action-runs';
-import { RunScripts } from './screens/scripts/run-scripts';
 import ScriptRunner from './screens/scripts/script-runner';
 import Services from './screens/services/services';
 import ConfigSettings from './screens/settings/config-settings';
 import SignIn from './screens/sign-in/sign-in';
+import TermsAndConditions from './screens/terms/terms-and-conditions';
 import Certificates from './screens/tokens/token-page';
 import User from './screens/user/user';
 
@@ -26,6 +30,8 @@ export const contents: Contents = {
   pages: {
     '/dashboard': Dashboard,
     '/tokens/:path/:id': Certificates,
+    '/certificate-profiles': CertProfiles,
+    '/certificate-profiles/issued-certificates/:id': IssuedCerts,
     '/sign-in': SignIn,
     '/keystores': KeyStores,
     '/services': Services,
@@ -38,6 +44,8 @@ export const contents: Contents = {
     '/user': User,
   },
   windows: {
+    enroll: Enroll,
+    termsAndConditions: TermsAndConditions,
     pinpad: PinPad,
   },
   loadScriptTools: async () => scriptTools,

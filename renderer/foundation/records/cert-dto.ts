@@ -19,6 +19,11 @@ export function parseName(text: string): NameMap {
   return name;
 }
 
+/** All attributes with their values, such as `CN="Alice", O="Example"`. */
+export function describeName(name: NameMap): string {
+  return [...name].flatMap(([key, values]) => values.map((value) => `${key}="${value}"`)).join(', ');
+}
+
 export function parseNames(record: CertificateRecord): ParsedCert {
   return { ...record, subjectMap: parseName(record.subject), issuerMap: parseName(record.issuer) };
 }

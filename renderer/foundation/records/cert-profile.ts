@@ -18,29 +18,27 @@ export interface HksCert extends Omit<HksCertRecord, 'subjectMap' | 'hkwCert'> {
 type NameFields = 'subject' | 'issuer' | 'subjectMap' | 'issuerMap';
 export type LocalCert = Omit<CertificateRecord, NameFields> & Record<NameFields, NameMap>;
 
-/** Turns the names and user groups into maps, at any depth. */
+/** Turns the names and user groups into maps. There can be thousands of certificates: each part is touched once. */
 export function toCertProfile(record: CertProfileRecord): CertProfile {
-  return JSON.parse(JSON.stringify(record), revive);
+  const { allowedUserGroups, ...policy } = record.policy;
+  return {
+    ...record,
+    policy: { ...policy, allowedUserGroups: allowedUserGroups && toMap(allowedUserGroups) },
+    hksCerts: record.hksCerts?.map(toHksCert),
+  };
 }
 
-function revive(key: string, value: unknown): unknown {
-  if (key === 'subject' || key === 'issuer') return typeof value === 'string' ? reviveName(value) : value;
-  if (typeof value !== 'object' || value === null) return value;
-  if (key === 'subjectMap' || key === 'allowedUserGroups') {
-    return new Map(Array.isArray(value) ? value : Object.entries(value));
-  }
-  // A local certificate arrives with empty maps beside its names.
-  if (key === 'hkwCert') {
-    const { subject, issuer } = value as LocalCert;
-    return { ...value, subjectMap: subject, issuerMap: issuer };
-  }
-  return value;
+function toHksCert({ subjectMap, hkwCert, ...record }: HksCertRecord): HksCert {
+  return { ...record, subjectMap: toMap(subjectMap ?? {}), hkwCert: hkwCert && toLocalCert(hkwCert) };
 }
 
-function reviveName(text: string): NameMap | string {
-  try {
-    return parseName(text);
-  } catch {
-    return text;
-  }
+/** It arrives with empty maps beside its names. */
+function toLocalCert(record: CertificateRecord): LocalCert {
+  const subject = parseName(record.subject);
+  const issuer = parseName(record.issuer);
+  return { ...record, subject, issuer, subjectMap: subject, issuerMap: issuer };
 }
+
+/** The main process writes its own maps as lists of pairs. */
+const toMap = <T>(value: Record<string, T>): Map<string, T> =>
+  new Map(Array.isArray(value) ? value : Object.entries(value));

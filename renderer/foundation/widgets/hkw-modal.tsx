@@ -49,7 +49,7 @@ const widths = { sm: 400, md: 540, lg: 800, xl: 1140 };
 const CLOSE_MS = 500;
 const FIELDS = ':is(input, select, textarea, button):enabled';
 /** These have a use of their own for the Enter key. */
-const PRESSED_BY_ENTER = 'button, a[href], textarea';
+const PRESSED_BY_ENTER = 'button, [role=button], a[href], textarea';
 
 /** The frame of every dialog. Its content is drawn anew, with empty fields, each time it is shown. */
 export function HKWModal({ show, crunch, size = 'md', onClose, ...props }: HKWModalProps) {

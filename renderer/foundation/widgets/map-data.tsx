@@ -1,3 +1,4 @@
+import { isValidElement } from 'react';
 import './widgets.css';
 
 /** Titles with their values, one to a line. */
@@ -7,9 +8,11 @@ export function MapData({ data }: { data: ReadonlyMap<string, unknown> }) {
       {[...data].map(([title, value]) => (
         <div key={title}>
           <dt>{title}</dt>
-          <dd>{Array.isArray(value) ? value.join(', ') : String(value ?? '')}</dd>
+          <dd>{isValidElement(value) ? value : toText(value)}</dd>
         </div>
       ))}
     </dl>
   );
 }
+
+const toText = (value: unknown) => (Array.isArray(value) ? value.join(', ') : String(value ?? ''));

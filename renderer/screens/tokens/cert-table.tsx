@@ -84,7 +84,7 @@ export function getDefaultTokenCertTableColumns(
       hidden: true,
       hideTooltip: true,
       renderFilter: () => <FreeTextFilter columnKey="serial" label={t('cert.serial-number')} />,
-      render: ({ serial }) => <span className="cert-serial">{serial}</span>,
+      render: ({ serial }) => <span className="wrapped-cell">{serial}</span>,
     },
     {
       key: 'isCAStr',

@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react';
+import { getPostActionMap, type RunEntry } from '../../foundation/scripts/post-action-runs';
+import { ScriptsHelpLink } from '../../foundation/scripts/run-scripts';
 import { useScreenTools } from '../../foundation/use-screen-tools';
 import { PageLevelBanner, type TableColumn, Tag } from '../../kit';
-import { getPostActionMap, type RunEntry } from '../scripts/post-action-runs';
-import { ScriptsHelpLink } from '../scripts/run-scripts';
 import type { CertRow } from './cert-table';
 
 export const FAILED_SCRIPTS_COLUMN = 'pPScripts';

@@ -7,10 +7,11 @@ import { HeaderMenu } from '../../foundation/frame/header-button';
 import { IPCContext } from '../../foundation/ipc-context';
 import { Misc } from '../../foundation/misc';
 import type { TokenDto } from '../../foundation/records/token-dto';
+import { BannerLink } from '../../foundation/registration/banner-link';
+import { componentSystem } from '../../foundation/registration/registration';
 import { SIGNING_GUIDE_LINK } from '../../foundation/settings';
 import { useScreenTools } from '../../foundation/use-screen-tools';
 import { Button, Icon, PageLevelBanner, type RowAction } from '../../kit';
-import { BannerLink } from './banner-link';
 import { CertTable } from './cert-table';
 import {
   type CredentialRow,
@@ -23,7 +24,6 @@ import {
 } from './credentials';
 import { CertDetailsModal } from './dialogs/cert-details';
 import { QuickActions } from './quick-actions';
-import { componentSystem } from './registration';
 import type { TokenUXProps } from './token-view';
 import { type Registration, useRegistration } from './use-registration';
 import { viewInfoMenu } from './view-info';

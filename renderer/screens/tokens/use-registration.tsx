@@ -3,10 +3,14 @@ import { useTranslation } from 'react-i18next';
 import type { TokenRegStatus } from '../../../common/enums';
 import { IPCContext } from '../../foundation/ipc-context';
 import type { TokenDto } from '../../foundation/records/token-dto';
+import {
+  REGISTRATION_STEPS,
+  registrationTitle,
+  requestStatus,
+} from '../../foundation/registration/registration';
 import type { ShowDialog } from './dialog-props';
 import { RegProvTokenModal } from './dialogs/register';
 import type { MenuAction } from './quick-actions';
-import { REGISTRATION_STEPS, registrationTitle, requestStatus } from './registration';
 
 export interface Registration {
   /** Undefined while it isn't known. */

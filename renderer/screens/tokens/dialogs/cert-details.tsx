@@ -1,6 +1,6 @@
 import { useTranslation } from 'react-i18next';
 import { KeyStoreIds } from '../../../../common/enums';
-import type { CertDto, NameMap } from '../../../foundation/records/cert-dto';
+import { type CertDto, describeName } from '../../../foundation/records/cert-dto';
 import type { TokenDto } from '../../../foundation/records/token-dto';
 import { HKWModal } from '../../../foundation/widgets';
 import { describeSignatureAlgorithm } from './signature-names';
@@ -32,7 +32,3 @@ export function CertDetailsModal({ cert, token, onClose }: CertDetailsModalProps
 }
 
 const yesOrNo = (value: boolean) => (value ? 'Yes' : 'No');
-
-function describeName(name: NameMap): string {
-  return [...name].flatMap(([key, values]) => values.map((value) => `${key}="${value}"`)).join(', ');
-}

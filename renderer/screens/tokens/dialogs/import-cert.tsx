@@ -5,6 +5,7 @@ import { AppContext, ContextType } from '../../../foundation/app-context';
 import { IPCException } from '../../../foundation/client/ipc-exception';
 import { Misc } from '../../../foundation/misc';
 import type { ParsedCert } from '../../../foundation/records/cert-dto';
+import { HVLRegBanner } from '../../../foundation/registration/hvl-reg-banner';
 import { traced } from '../../../foundation/traced';
 import { useScreenTools } from '../../../foundation/use-screen-tools';
 import {
@@ -17,7 +18,6 @@ import {
 } from '../../../foundation/widgets';
 import { Button, Checkbox, PageLevelBanner, type PageLevelBannerProps } from '../../../kit';
 import type { TokenDialogProps } from '../dialog-props';
-import { HVLRegBanner } from '../hvl-reg-banner';
 import { type CertificateFile, openCertificateFile, readCertificateFile } from './certificate-file';
 import { InfoTip } from './info-tip';
 import { SlotField } from './slot-field';

@@ -1,18 +1,18 @@
 import { useContext } from 'react';
 import { IPCContext } from '../../../foundation/ipc-context';
 import { Misc } from '../../../foundation/misc';
+import {
+  componentSystem,
+  type RegistrationStep,
+  registrationTitle,
+  requestRegistration,
+} from '../../../foundation/registration/registration';
 import { traced } from '../../../foundation/traced';
 import { Trans } from '../../../foundation/trans';
 import { useScreenTools } from '../../../foundation/use-screen-tools';
 import { HKWModal } from '../../../foundation/widgets';
 import { Button } from '../../../kit';
 import type { TokenDialogProps } from '../dialog-props';
-import {
-  componentSystem,
-  type RegistrationStep,
-  registrationTitle,
-  requestRegistration,
-} from '../registration';
 
 export interface RegProvTokenModalProps extends TokenDialogProps {
   step: RegistrationStep;

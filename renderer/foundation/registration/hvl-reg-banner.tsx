@@ -1,8 +1,8 @@
 import { useContext, useEffect, useEffectEvent, useRef, useState } from 'react';
 import { TokenRegStatus } from '../../../common/enums';
-import { IPCContext } from '../../foundation/ipc-context';
-import { useScreenTools } from '../../foundation/use-screen-tools';
 import { PageLevelBanner, type PageLevelBannerProps } from '../../kit';
+import { IPCContext } from '../ipc-context';
+import { useScreenTools } from '../use-screen-tools';
 import { BannerLink } from './banner-link';
 import { componentSystem, REGISTRATION_STEPS, requestRegistration, requestStatus } from './registration';
 
@@ -19,7 +19,8 @@ export function HVLRegBanner({ tokenId, type = 'warning', onVisibilityChange }: 
   const [status, setStatus] = useState<TokenRegStatus>();
   const [isInstalling, setInstalling] = useState(false);
   const isRunning = useRef(false);
-  const isVisible = status !== undefined && status !== TokenRegStatus.INSTALLED_LATEST;
+  const step = status && REGISTRATION_STEPS[status];
+  const isVisible = step !== undefined && status !== TokenRegStatus.INSTALLED_LATEST;
 
   const readStatus = useEffectEvent(() => requestStatus(ipcInvoke, tokenId));
   useEffect(() => {
@@ -36,8 +37,7 @@ export function HVLRegBanner({ tokenId, type = 'warning', onVisibilityChange }: 
   const reportVisibility = useEffectEvent((visible: boolean) => onVisibilityChange?.(visible));
   useEffect(() => reportVisibility(isVisible), [isVisible]);
 
-  const step = status && REGISTRATION_STEPS[status];
-  if (!isVisible || !step) return null;
+  if (!isVisible) return null;
   const component = componentSystem() === 'mac' ? 'token' : 'prov';
   const operation = step.option === 'register' ? 'register' : 'upgrade';
 

@@ -1,8 +1,8 @@
 import { TokenRegStatus } from '../../../common/enums';
 import { IPCMessage } from '../../../common/ipc-message';
 import type { RegistrationOption } from '../../../common/token-results';
-import type { IPCInvoke } from '../../foundation/ipc-context';
-import { Misc } from '../../foundation/misc';
+import type { IPCInvoke } from '../ipc-context';
+import { Misc } from '../misc';
 
 /**
  * Other applications reach a key store through a component of the operating system: a provider on Windows, a token

@@ -1,15 +1,13 @@
-import { faArrowUpRightFromSquare } from '@fortawesome/free-solid-svg-icons';
-import { useContext, useState } from 'react';
+import { useState } from 'react';
 import { CertStatus } from '../../../common/enums';
-import { AppContext } from '../../foundation/app-context';
-import { Misc } from '../../foundation/misc';
-import type { CertDto } from '../../foundation/records/cert-dto';
-import { SCRIPTS_HELP_LINK } from '../../foundation/settings';
-import { traced } from '../../foundation/traced';
-import { useCertStatus } from '../../foundation/use-cert-status';
-import { useScreenTools } from '../../foundation/use-screen-tools';
-import { HKWModal, MapData } from '../../foundation/widgets';
-import { Button, Icon, PageLevelBanner, type RowKey, Table, type TableColumn } from '../../kit';
+import { Button, PageLevelBanner, type RowKey, Table, type TableColumn } from '../../kit';
+import { Misc } from '../misc';
+import type { CertDto } from '../records/cert-dto';
+import { SCRIPTS_HELP_LINK } from '../settings';
+import { traced } from '../traced';
+import { useCertStatus } from '../use-cert-status';
+import { useScreenTools } from '../use-screen-tools';
+import { ExternalLink, HKWModal, MapData } from '../widgets';
 import { PostActionStatus, type RunEntry } from './post-action-runs';
 import { ScriptRunStatus } from './script-run-status';
 import './run-scripts.css';
@@ -170,7 +168,8 @@ function Description({ isRerun }: { isRerun: boolean }) {
       bannerType={isRerun ? 'warning' : 'info'}
       description={
         <>
-          {t(isRerun ? 'run-scripts.label.desc-rerun' : 'run-scripts.label.desc')} <ScriptsHelpLink />
+          {t(isRerun ? 'run-scripts.label.desc-rerun' : 'run-scripts.label.desc')}
+          <ScriptsHelpLink />
         </>
       }
     />
@@ -180,16 +179,5 @@ function Description({ isRerun }: { isRerun: boolean }) {
 /** Leads to the help on scripts that fail. */
 export function ScriptsHelpLink() {
   const { t } = useScreenTools();
-  const { openLink } = useContext(AppContext);
-  return (
-    <a
-      href={SCRIPTS_HELP_LINK}
-      onClick={(event) => {
-        event.preventDefault();
-        void openLink(SCRIPTS_HELP_LINK);
-      }}
-    >
-      {t('postscript.troubleshoot-help')} <Icon icon={faArrowUpRightFromSquare} />
-    </a>
-  );
+  return <ExternalLink url={SCRIPTS_HELP_LINK}>{t('postscript.troubleshoot-help')}</ExternalLink>;
 }

@@ -1,6 +1,6 @@
 import { faArrowUpRightFromSquare } from '@fortawesome/free-solid-svg-icons';
 import { Icon } from '../../kit';
-import './banner-link.css';
+import { TextButton } from '../widgets';
 
 export interface BannerLinkProps {
   label: string;
@@ -13,9 +13,9 @@ export interface BannerLinkProps {
 export function BannerLink({ label, isBusy = false, onClick }: BannerLinkProps) {
   return (
     <div>
-      <button type="button" className="kit-link-button banner-link" aria-disabled={isBusy} onClick={onClick}>
+      <TextButton aria-disabled={isBusy} onClick={onClick}>
         {label} <Icon icon={faArrowUpRightFromSquare} />
-      </button>
+      </TextButton>
     </div>
   );
 }

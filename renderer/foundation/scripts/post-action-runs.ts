@@ -1,9 +1,9 @@
 import type { ScriptInfo } from '../../../common/cert-profile';
 import type { PostActionOptions, PostActionRun } from '../../../common/post-action';
-import { bridge } from '../../foundation/bridge';
-import { Misc } from '../../foundation/misc';
-import type { CertDto } from '../../foundation/records/cert-dto';
-import type { CertProfile } from '../../foundation/records/cert-profile';
+import { bridge } from '../bridge';
+import { Misc } from '../misc';
+import type { CertDto } from '../records/cert-dto';
+import type { CertProfile } from '../records/cert-profile';
 
 export enum PostActionStatus {
   IN_PROGRESS = 'in_progress',

@@ -1,0 +1,94 @@
+import { afterAll, beforeAll, it } from 'vitest';
+import { exampleCertificates, exampleTokens } from '../../../testbed/harness/example-state';
+import { openScriptedWindow, type ScriptedWindow } from '../../../testbed/harness/scripted-bridge';
+import { exampleProfiles } from '../../../testbed/world/example/profiles';
+
+const [profile] = exampleProfiles([]);
+const hkwCert = { ...exampleCertificates[0]!, tokenId: exampleTokens[0]!.id };
+const inDays = (days: number) => new Date(Date.now() + days * 86_400_000).toISOString();
+
+const issued = {
+  id: 'c1',
+  serialNumber: 'AB12',
+  subjectMap: { CN: ['Mara', 'M.'] },
+  status: 'VALID',
+  notBefore: inDays(-300),
+  notAfter: inDays(10),
+};
+const onDevice = { ...issued, hkwCert };
+const recovery = { hkwRecover: { enable: true, auto: false } };
+
+let window: ScriptedWindow;
+let page: ScriptedWindow['page'];
+beforeAll(async () => {
+  window = await openScriptedWindow({ answers: { keystore: { keystores: [] } } });
+  ({ page } = window);
+});
+afterAll(() => window?.close());
+
+it.each([
+  { name: 'a certificate that ends soon', certs: [onDevice], status: 'Renewable', own: ['Renewable'] },
+  {
+    name: 'one that ends after the window',
+    certs: [onDevice],
+    policy: { renewalWindowDays: 5 },
+    status: 'No action',
+    own: ['No action'],
+  },
+  {
+    name: 'one that was renewed',
+    certs: [{ ...onDevice, isRenewed: true }],
+    status: 'No action',
+    own: ['No action'],
+  },
+  {
+    name: 'one here and one elsewhere, with recovery',
+    certs: [onDevice, { ...issued, id: 'c2', needResume: true }],
+    policy: recovery,
+    status: 'Renewable, Recoverable',
+    own: ['Renewable', 'Recoverable'],
+  },
+  {
+    name: 'one that waits, though keys are escrowed',
+    certs: [{ ...issued, needResume: true }],
+    policy: { keyEscrowed: true },
+    status: 'No action',
+    own: ['Resumable'],
+  },
+  {
+    name: 'one that waits for import',
+    certs: [{ ...issued, needResume: true }],
+    isForImport: true,
+    status: 'No action',
+    own: ['No action'],
+  },
+])('says what can be done about $name', async ({ certs, policy, isForImport, status, own }) => {
+  const certProfile = {
+    ...profile!,
+    isForImport,
+    policy: { ...profile!.policy, ...policy },
+    hksCerts: certs,
+  };
+  window.answers.certProfile = { certProfile, certProfiles: [certProfile] };
+  await page.goto(`${window.origin}/certificate-profiles`);
+  await window.expectTexts('.tableRow .kit-tag', status);
+  await page.locator('.tableRow a').click();
+  await window.expectTexts('.tableRow .kit-tag', ...own);
+});
+
+it('names the token of each certificate and leads to it', async () => {
+  const certProfile = { ...profile!, hksCerts: [onDevice, { ...issued, id: 'c2' }] };
+  window.answers.certProfile = { certProfile };
+  await page.goto(`${window.origin}/certificate-profiles/issued-certificates/${profile!.id}`);
+  await page.waitForSelector('.tableRow');
+  await window.expectTexts('.tableRow .wrapped-cell', 'Does not exist on device');
+  await page.locator('.tableRow .kit-link-button').click();
+  await window.expectTexts('h1', exampleTokens[0]!.tokenInfo.label);
+});
+
+it('leaves for the dashboard when the web service no longer knows this computer', async () => {
+  window.answers.certProfile = { success: false, error: 'Sign in again', errorCode: 'UnauthorizedError' };
+  await page.goto(`${window.origin}/certificate-profiles`);
+  await window.expectTexts('.toast', 'Sign in again');
+  await window.expectTexts('h1', 'Dashboard');
+});

@@ -1,0 +1,145 @@
+import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
+import { exampleCertificates, exampleTokens } from '../../../testbed/harness/example-state';
+import { openScriptedWindow, type ScriptedWindow, soon } from '../../../testbed/harness/scripted-bridge';
+import { exampleProfiles } from '../../../testbed/world/example/profiles';
+
+const profiles = exampleProfiles([]);
+const find = (name: string) => profiles.find((profile) => profile.name === name)!;
+const [token] = exampleTokens;
+const [certificate] = exampleCertificates;
+const user = { id: 'u1', name: 'Mara Lindqvist', attributeMap: { department: ['Sales', 'Support'] } };
+
+let window: ScriptedWindow;
+let page: ScriptedWindow['page'];
+beforeAll(async () => {
+  window = await openScriptedWindow({ path: '/?target=pinpad' });
+  ({ page } = window);
+});
+afterAll(() => window?.close());
+beforeEach(() => {
+  Object.assign(window.answers, {
+    userInfo: { userInfos: [user] },
+    hello: { version: '1.3.7' },
+    reload: {},
+    certProfile: ({ profileId }: { profileId: string }) => ({
+      certProfile: profiles.find(({ id }) => id === profileId),
+    }),
+    enroll: { result: { success: true, warning: '', certId: certificate!.id, cert: certificate } },
+  });
+});
+
+const SUBMIT = '.window-buttons button:last-child';
+const isReady = () => page.$eval(SUBMIT, (button) => !(button as HTMLButtonElement).disabled);
+const waitUntilReady = (expected: boolean) => soon(async () => expect(await isReady()).toBe(expected));
+const fill = (id: string, text: string) => page.locator(`[id="${id}"]`).fill(text);
+
+async function open(profileName: string, more = ''): Promise<void> {
+  await page.goto(`${window.origin}/?target=enroll&profileIds=${find(profileName).id}${more}`);
+  await page.waitForSelector(SUBMIT);
+  window.requests.length = 0;
+}
+
+it('asks for what only the user knows, says what is wrong, and sends what he typed', async () => {
+  await open('All fields');
+  expect(
+    await page.$eval(
+      '[id="subjDn-input-organizational-unit"]',
+      (field) => (field as HTMLTextAreaElement).value,
+    ),
+  ).toBe('Sales\nSupport');
+  expect(await isReady()).toBe(false);
+  await fill('subjDn-input-email-address', 'nobody');
+  await waitUntilReady(true);
+  await page.click(SUBMIT);
+  await window.expectTexts('[role=alert].input-status', 'Invalid email address');
+  expect(window.asked('enroll')).toEqual([]);
+
+  await fill('subjDn-input-email-address', 'mara@example.com');
+  await fill('badge-number', '12');
+  await page.keyboard.press('Enter');
+  await window.expectTexts('h1', 'Certificate issued');
+  expect(window.asked('enroll')[0]?.parameter).toMatchObject({
+    operation: 'enroll',
+    tokenId: token!.id,
+    nvp: '[["email-address","mara@example.com"],["badge-number","12"]]',
+  });
+});
+
+it('keeps everything locked until the terms are accepted, and offers them again', async () => {
+  await open('Documents');
+  const choose = (tncAccepted: boolean) =>
+    window.tell('TncManager', { type: 'Tnc', event: 'AcceptDecline', tncAccepted });
+  await page.waitForSelector('.app-overlay');
+  await choose(false);
+  await page.locator('.kit-banner button').click();
+  expect(await isReady()).toBe(false);
+  await soon(() => expect(window.asked('enroll').length).toBeGreaterThan(0));
+  await page.waitForSelector('.app-overlay');
+  await choose(true);
+  await waitUntilReady(true);
+  // Terms that come up for an automatic enrollment are another matter.
+  await choose(false);
+  await page.click(SUBMIT);
+  await window.expectTexts('h1', 'Certificate issued');
+  expect(window.asked('enroll').at(-1)?.parameter).toMatchObject({ tncAccepted: true });
+});
+
+it.each([
+  {
+    name: 'a request that somebody must approve first',
+    result: { success: false, status: 'PENDING', error: '' },
+    message: 'The request was submitted. The certificate can be fetched once somebody has approved it.',
+  },
+  {
+    name: 'a failure without a word',
+    result: { success: false, error: '' },
+    message: 'Enrollment failed with error "Unknown error"',
+  },
+])('keeps the form after $name', async ({ result, message }) => {
+  window.answers.enroll = { result };
+  await open('Elliptic curve');
+  await waitUntilReady(true);
+  await page.click(SUBMIT);
+  await window.expectTexts('.toast', message);
+  await waitUntilReady(true);
+});
+
+it('does not renew a certificate that is not on this computer', async () => {
+  const hksCerts = [{ id: 'c1', subjectMap: { CN: ['Mara'] }, status: 'VALID' }];
+  window.answers.certProfile = { certProfile: { ...find('Short life'), hksCerts } };
+  await open('Short life', '&type=renew&hksCertId=c1');
+  await waitUntilReady(true);
+  await page.click(SUBMIT);
+  await soon(async () =>
+    expect(await window.textsOf('.toast')).toEqual([expect.stringContaining('not found on this')]),
+  );
+  expect(window.asked('renew')).toEqual([]);
+});
+
+it('makes room for the scripts that can run after a recovery', async () => {
+  const script = {
+    id: 's1',
+    name: 'Mail',
+    version: '1',
+    extension: 'sh',
+    type: 'custom',
+    body: '',
+    enabled: true,
+  };
+  const profile = find('Email encryption');
+  const policy = { ...profile.policy, scriptData: [{ ...script, platform: 'mac' }] };
+  const hksCerts = [{ id: 'c1', subjectMap: {}, status: 'VALID' }];
+  window.answers.certProfile = { certProfile: { ...profile, policy, hksCerts } };
+  window.answers.recover = window.answers.enroll!;
+  window.answers['TokenCommand GetCertStatus'] = { data: { status: 'VALID', revocation: [] } };
+  await open('Email encryption', '&type=recover&hksCertId=c1');
+  await waitUntilReady(true);
+  await page.click(SUBMIT);
+  const expectSize = (width: number, height: number) =>
+    soon(() => expect(window.asked('Window Resize').at(-1)?.parameter).toMatchObject({ width, height }));
+  await expectSize(480, 600);
+  await page.locator('.kit-banner button').click();
+  await expectSize(1050, 800);
+  await page.locator('.hkw-modal-footer ::-p-text(Close)').click();
+  await expectSize(480, 600);
+});
