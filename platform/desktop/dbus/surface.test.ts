@@ -16,7 +16,8 @@ testSurface(async (quit) => {
   const service = new NotificationService(NOTIFICATIONS);
   system.export('/org/freedesktop/Notifications', service);
   await system.requestName(NOTIFICATIONS, 0);
-  const surface = new BusSurface({ name: 'Test program', appId: '', systemThread: '', log, quit });
+  const options = { name: 'Test program', appId: '', systemThread: '', log, quit, activate: vi.fn() };
+  const surface = new BusSurface(options);
   return {
     surface,
     person: {
