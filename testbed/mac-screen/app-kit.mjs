@@ -412,7 +412,11 @@ export function createSystem(send) {
           },
         };
       },
-      clickTray: () => screen.trayItem.itsButton.performClick(),
+      clickTray() {
+        if (!screen.trayItem) throw new Error('There is no icon');
+        screen.openMenu = null;
+        screen.trayItem.itsButton.performClick();
+      },
       chooseFromTray(path) {
         const menu = screen.openMenu;
         screen.openMenu = null;

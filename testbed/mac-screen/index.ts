@@ -2,6 +2,7 @@ import { chmodSync, writeFileSync } from 'node:fs';
 import { createServer, type Socket } from 'node:net';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
+import { setTimeout as delay } from 'node:timers/promises';
 
 export interface SeenEntry {
   /** Empty for a line between entries. */
@@ -21,8 +22,6 @@ export interface MacView {
 
 interface Deeds {
   look: [];
-  clickTray: [];
-  chooseFromTray: [path: string[]];
   chooseFromDock: [path: string[]];
   clickDock: [];
   answerNotice: [answer: { title: string; part: 'text' | 'button' }];
@@ -36,10 +35,17 @@ export interface MacScreen {
   /** Fails while no script runs. */
   look(): Promise<MacView>;
   does<Name extends keyof Deeds>(name: Name, ...details: Deeds[Name]): Promise<void>;
+  /** Clicks on the tray icon and reads the menu, or the one inside it that the path leads to. */
+  readMenu(...path: string[]): Promise<SeenEntry[]>;
+  /** Clicks on the tray icon and goes through the menu. */
+  choose(...path: string[]): Promise<void>;
   /** Whether a script runs that can show something. */
   readonly isInUse: boolean;
   close(): void;
 }
+
+const GLANCE_MS = 20;
+const PATIENCE_MS = 20_000;
 
 /** Puts an `osascript` that uses the screen into the folder, which belongs on PATH. */
 export async function startMacScreen(programs: string): Promise<MacScreen> {
@@ -69,10 +75,28 @@ export async function startMacScreen(programs: string): Promise<MacScreen> {
     if (error !== undefined) throw new Error(error);
     return value;
   };
+  const look = () => ask('look') as Promise<MacView>;
+  const openMenu = async (): Promise<SeenEntry[]> => {
+    await ask('clickTray');
+    for (const end = Date.now() + PATIENCE_MS; Date.now() < end; await delay(GLANCE_MS)) {
+      const { menu } = await look();
+      if (menu) return menu;
+    }
+    throw new Error('No menu opens');
+  };
   return {
-    look: () => ask('look') as Promise<MacView>,
+    look,
     async does(...deed) {
       await ask(...deed);
+    },
+    async readMenu(...path) {
+      let entries = await openMenu();
+      for (const label of path) entries = entries.find((entry) => entry.label === label)?.entries ?? [];
+      return entries;
+    },
+    async choose(...path) {
+      await openMenu();
+      await ask('chooseFromTray', path);
     },
     get isInUse() {
       return latest !== undefined;

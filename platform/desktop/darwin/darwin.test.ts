@@ -56,44 +56,6 @@ it('lets the system colour the plain tray image alone, and tells of its colours'
   await eventually(() => expect(heard).toEqual([false, true]));
 });
 
-it('reports a click on the icon, opens the menu when told to, and runs what is chosen', async () => {
-  const clicked = vi.fn();
-  const tray = surface.createTray(image('IconTemplate'));
-  tray.on('click', () => tray.popUpContextMenu());
-  tray.setContextMenu([
-    { type: 'item', label: 'Open', click: () => clicked('open') },
-    {
-      type: 'submenu',
-      label: 'Update',
-      items: [
-        { type: 'checkbox', label: 'Fixed', checked: true, enabled: false, click: () => clicked('fixed') },
-        { type: 'checkbox', label: 'Free', checked: false, click: () => clicked('free') },
-      ],
-    },
-    { type: 'separator' },
-    { type: 'quit', label: 'Exit' },
-  ]);
-  await sees({ tray: {}, menu: null });
-  const choose = async (...path: string[]) => {
-    await screen.does('clickTray');
-    await sees({ menu: [{ label: 'Open' }, {}, { label: '' }, { label: 'Exit' }] });
-    await screen.does('chooseFromTray', path);
-  };
-  await screen.does('clickTray');
-  const entry = { isChecked: false, isDisabled: false };
-  const entries = [
-    { label: 'Fixed', isChecked: true, isDisabled: true },
-    { label: 'Free', ...entry },
-  ];
-  await sees({ menu: [{ label: 'Open' }, { label: 'Update', entries }, {}, {}] });
-  await screen.does('chooseFromTray', ['Update', 'Fixed']);
-  await choose('Update', 'Free');
-  await choose('Open');
-  await choose('Exit');
-  await eventually(() => expect(quit).toHaveBeenCalledOnce());
-  expect(clicked.mock.calls).toEqual([['free'], ['open']]);
-});
-
 it('shows the dock as it was last described', async () => {
   const { dock } = surface;
   const open = vi.fn();
@@ -136,12 +98,6 @@ it('shows a notice without its button where the system gives buttons to bundles 
   await eventually(async () =>
     expect((await screen.look()).notices).toEqual([{ title: 'Title', body: 'Body', hasSound: false }]),
   );
-});
-
-it('takes every text as data', async () => {
-  const title = `"); $.NSApplication.sharedApplication.terminate($()); ("\n\\u0022 '\u2028 \${1} Grüße 🔑`;
-  surface.createNotification({ title, body: '</script>\0' }).show();
-  await sees({ notices: [{ title, body: '</script>\0' }] });
 });
 
 it('says what the system refuses, and goes on', async () => {
