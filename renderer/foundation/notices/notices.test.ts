@@ -163,7 +163,7 @@ describe('the action of a notice', () => {
 
 describe('scripts that the main process wants to be run', () => {
   const certificate = { ...exampleCertificates[0]!, spkiHash: 'AQ==' };
-  const certProfile = { id: 'p1', name: 'Signing' };
+  const certProfile = { id: 'p1', name: 'Signing', policy: {} };
 
   it.each([
     { data: { certSpkiHash: 'AQ==', tokenId: 'ETOKEN-0' }, title: 'Rerun', run: 'failed.sh' },

@@ -4,7 +4,7 @@ import type { DeviceSetting } from '../../../common/device-setting';
 import { Misc } from '../../foundation/misc';
 import type { CertDto } from '../../foundation/records/cert-dto';
 import { useScreenTools } from '../../foundation/use-screen-tools';
-import { DropdownSelect, HKWSpinner, MapData } from '../../foundation/widgets';
+import { DropdownSelect, HKWSpinner, MapData, TextButton } from '../../foundation/widgets';
 import { CertDetailsModal } from '../tokens/dialogs/cert-details';
 import './devices.css';
 
@@ -61,9 +61,9 @@ export default function Devices() {
                         ['updated', device.updatedAt],
                       ]}
                     />
-                    <button type="button" className="kit-link-button" onClick={() => setShowsCert(true)}>
+                    <TextButton onClick={() => setShowsCert(true)}>
                       <strong>{t('devices.show-cert')}</strong>
-                    </button>
+                    </TextButton>
                   </>
                 ),
               },

@@ -2,7 +2,7 @@ import { useContext, useState } from 'react';
 import { AppContext } from '../../foundation/app-context';
 import { download } from '../../foundation/download';
 import { useScreenTools } from '../../foundation/use-screen-tools';
-import { HKWModal } from '../../foundation/widgets';
+import { HKWModal, TextButton } from '../../foundation/widgets';
 import { Button } from '../../kit';
 
 /** Offers the settings as the file by which an administrator sets them on other computers. */
@@ -21,9 +21,7 @@ export function ExportLink({ isDisabled }: { isDisabled?: boolean }) {
 
   return (
     <>
-      <button type="button" className="kit-link-button" onClick={() => setAsking(true)}>
-        {t('configsettings.exp-title')}
-      </button>
+      <TextButton onClick={() => setAsking(true)}>{t('configsettings.exp-title')}</TextButton>
       {isAsking && (
         <HKWModal
           show

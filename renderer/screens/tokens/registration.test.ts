@@ -69,7 +69,7 @@ it('the banner beside an import registers once for two clicks, and stays until t
   );
   await press('Quick actions');
   await press('Import certificate', '.ant-dropdown-menu');
-  const link = await window.page.waitForSelector('.hkw-modal .kit-link-button');
+  const link = await window.page.waitForSelector('.hkw-modal .kit-text-button');
   await link!.click({ count: 2 });
   await soon(() => expect(asked()).toMatchObject([{ regType: 'register' }]));
   answer({ success: false });
