@@ -5,7 +5,7 @@ import { useScreenTools } from '../../../foundation/use-screen-tools';
 import { HKWModal, MapData, ResultField } from '../../../foundation/widgets';
 import { Button } from '../../../kit';
 import type { CertDialogProps } from '../dialog-props';
-import { useCryptChoice } from './crypt-fields';
+import { useCryptChoice } from './use-crypt-choice';
 
 /** Decrypts what was encrypted for the holder of a certificate. */
 export function DecryptModal({ token, cert, onClose }: CertDialogProps) {

@@ -5,7 +5,7 @@ import { useScreenTools } from '../../../foundation/use-screen-tools';
 import { FileField, HKWModal, MapData, ResultField } from '../../../foundation/widgets';
 import { Button } from '../../../kit';
 import type { CertDialogProps } from '../dialog-props';
-import { useCryptChoice } from './crypt-fields';
+import { useCryptChoice } from './use-crypt-choice';
 
 /** Encrypts a small file for the holder of a certificate. */
 export function EncryptModal({ token, cert, onClose }: CertDialogProps) {

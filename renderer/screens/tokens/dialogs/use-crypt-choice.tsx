@@ -22,8 +22,8 @@ export function useCryptChoice({ token, cert }: Pick<CertDialogProps, 'token' | 
   const { t } = useScreenTools();
   const offered = token.getAvailableEncryptionAlgo(cert.keyType);
   const paddings = PADDINGS.filter(({ mechanism }) => offered.includes(mechanism));
-  const [first] = PADDINGS;
-  const [paddingType, setPaddingType] = useState(paddings.find((padding) => padding === first)?.value);
+  const preset = paddings.find(({ mechanism }) => mechanism === 'RSA_PKCS');
+  const [paddingType, setPaddingType] = useState(preset?.value);
   const [hashAlgo, setHashAlgo] = useState('SHA256');
   const fields = (
     <>
