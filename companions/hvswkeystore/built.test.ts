@@ -6,9 +6,10 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { build } from 'vite';
-import { beforeAll, expect, it, vi } from 'vitest';
-import { ObjectClass } from '../../platform/cryptoki/constants';
-import type { Cryptoki } from '../../platform/cryptoki/types';
+import { beforeAll, describe, expect, it, vi } from 'vitest';
+import { CKP, CKR, CKS, CKU, ObjectClass } from '../../platform/cryptoki/constants';
+import type { Session } from '../../platform/cryptoki/session';
+import type { Cryptoki, Handle } from '../../platform/cryptoki/types';
 import { load, makeToken, openSession, PIN, SO_PIN } from './fixture';
 
 // The tests start many processes, which takes long on a busy machine.
@@ -69,6 +70,70 @@ it('becomes another device through a file beside it', () => {
   write(true);
   expect(plugged()).toEqual(['5110', '5300']);
   expect(readdirSync(join(alone, 'libeTPkcs11-tokens'))).toEqual(['slot-0', 'slot-1']);
+});
+
+describe('beside the event loop', () => {
+  const TYPED_PIN = 'typed-1234';
+  const slots = [{ description: 'Reader', manufacturer: 'Halvern' }];
+  const plug = (present: boolean) =>
+    writeFileSync(join(alone, 'beside.json'), JSON.stringify({ slots: [{ ...slots[0], present }] }));
+  let library: Cryptoki;
+  let slot: Handle;
+  let session: Session;
+
+  beforeAll(async () => {
+    mkdirSync(alone, { recursive: true });
+    plug(true);
+    library = loadBuilt('hvswkeystore', 'beside');
+    slot = library.C_GetSlotList(true)[0]!;
+    await library.C_InitTokenAsync(slot, SO_PIN, 'Token');
+    session = openSession(library, slot);
+    session.login(SO_PIN, CKU.SO);
+    await session.initPinAsync(TYPED_PIN);
+    session.logout();
+  });
+
+  /** Fails when the event loop stood still all the time. */
+  async function whileOthersWork<T>(work: Promise<T>): Promise<T> {
+    let turns = 0;
+    const timer = setInterval(() => turns++, 1);
+    try {
+      return await work;
+    } finally {
+      clearInterval(timer);
+      expect(turns).toBeGreaterThan(2);
+    }
+  }
+
+  it('checks PINs, and makes and uses keys', async () => {
+    await expect(whileOthersWork(session.loginAsync('wrong-1234'))).rejects.toMatchObject({
+      code: CKR.PIN_INCORRECT,
+      method: 'C_Login',
+    });
+    await whileOthersWork(session.loginAsync(TYPED_PIN));
+    const template = { parameterSet: CKP.SLH_DSA_SHA2_128F, token: true, verify: true };
+    const { publicKey, privateKey } = await whileOthersWork(
+      session.generateKeyPairAsync('SLH_DSA_KEY_PAIR_GEN', template, {
+        token: true,
+        private: true,
+        sign: true,
+      }),
+    );
+    session.createSign('SLH_DSA', privateKey);
+    const signature = await whileOthersWork(library.C_SignAsync(session.handle, Buffer.from('data')));
+    expect(session.createVerify('SLH_DSA', publicKey).once(Buffer.from('data'), signature)).toBe(true);
+    session.logout();
+  });
+
+  it('logs nobody in on a token that is pulled out meanwhile', async () => {
+    const login = session.loginAsync(TYPED_PIN);
+    plug(false);
+    library.C_GetSlotList(true);
+    await expect(login).rejects.toMatchObject({ code: CKR.SESSION_HANDLE_INVALID, method: 'C_Login' });
+    plug(true);
+    library.C_GetSlotList(true);
+    expect(openSession(library, slot).state).toBe(CKS.RW_PUBLIC_SESSION);
+  });
 });
 
 /** Creates, rewrites and removes objects without end, and tells each step that is finished. */

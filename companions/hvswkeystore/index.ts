@@ -34,10 +34,14 @@ export function createCryptoki(path: string, settings: () => Partial<Settings> =
     if (!method.startsWith('C_')) continue;
     const call = Reflect.get(library, method) as (...args: unknown[]) => unknown;
     const value = (...args: unknown[]) => {
+      const fail = (error: unknown): never => {
+        throw toPkcs11Error(error, method.replace(/Async$/, ''));
+      };
       try {
-        return call.apply(library, args);
+        const result = call.apply(library, args);
+        return result instanceof Promise ? result.catch(fail) : result;
       } catch (error) {
-        throw toPkcs11Error(error, method);
+        return fail(error);
       }
     };
     Object.defineProperty(library, method, { value });

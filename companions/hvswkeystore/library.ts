@@ -1,5 +1,14 @@
 import { randomBytes } from 'node:crypto';
-import { CKA, CKF, CKR, CKS, CKU, ObjectClass } from '../../platform/cryptoki/constants';
+import {
+  CKA,
+  CKF,
+  CKR,
+  CKS,
+  CKU,
+  KeyType,
+  MechanismEnum,
+  ObjectClass,
+} from '../../platform/cryptoki/constants';
 import { toHandle } from '../../platform/cryptoki/handle';
 import type {
   Attribute,
@@ -24,23 +33,37 @@ import {
   parseTemplate,
   ULONG_SIZE,
 } from './attributes';
+import { runBeside } from './beside';
 import { prepareCipher, prepareDigest } from './ciphers';
+import type { KeyPair } from './generation';
 import { mechanismInfo, mechanismNumbers } from './mechanisms';
 import { deriveKey, makeKeyPair, makeObject, makePublicHalf, makeSecretKey, unwrapKey } from './objects';
 import { Operations } from './operations';
 import { Refusal } from './refusal';
+import { costOf, GUESSING_COST } from './sealing';
 import type { Settings } from './settings';
 import { prepareSign, prepareVerify } from './signatures';
 import { type Slot, Slots } from './slots';
 import { parseRole, type Token } from './token';
+import type { Role, TokenHeader } from './token-folder';
 
 interface Session {
   slot: Slot;
   token: Token;
   readWrite: boolean;
   operations: Operations;
+  /** What C_SignInit got. */
+  signing?: { mechanism: MechanismRecord; key: Attributes };
   /** What C_SignUpdate collected. */
   parts: Uint8Array[];
+}
+
+/** A login whose PIN is still to be checked. */
+interface PendingLogin {
+  token: Token;
+  role: Role;
+  header: TokenHeader;
+  accept(key: Buffer): void;
 }
 
 const LABEL_SIZE = 32;
@@ -146,24 +169,41 @@ export class KeyStoreLibrary implements Cryptoki {
   }
 
   C_InitToken(slot: Handle, soPin: string | undefined, label: string): string {
-    const present = this.#needSlots().getPresent(toNumber(slot));
-    this.#assertHasPins();
-    if (this.#sessionsOf(present).length > 0) throw new Refusal(CKR.SESSION_EXISTS);
-    const pin = needPin(soPin);
-    const { folder } = present.token;
-    if (folder.readHeader()) folder.unlock('so', pin);
     const fitting = fitLabel(label);
-    folder.initialize(pin, fitting);
+    this.#needUnused(slot).folder.initializeAnew(needPin(soPin), fitting);
+    return fitting;
+  }
+
+  async C_InitTokenAsync(slot: Handle, soPin: string | undefined, label: string): Promise<string> {
+    const fitting = fitLabel(label);
+    await runBeside('initializeAnew', this.#needUnused(slot).folder.path, needPin(soPin), fitting);
     return fitting;
   }
 
   C_InitPIN(session: Handle, pin: string | undefined): void {
-    this.#needReadWrite(session).token.setUserPin(needPin(pin));
+    const { folder, officerAccess } = this.#needReadWrite(session).token;
+    folder.setPin('user', needPin(pin), officerAccess.key, officerAccess.header);
+  }
+
+  async C_InitPINAsync(session: Handle, pin: string | undefined): Promise<void> {
+    const { folder, officerAccess } = this.#needReadWrite(session).token;
+    await runBeside('setPin', folder.path, 'user', needPin(pin), officerAccess.key, officerAccess.header);
   }
 
   C_SetPIN(session: Handle, oldPin: string | undefined, newPin: string | undefined): void {
     this.#assertHasPins();
-    this.#needReadWrite(session).token.changePin(needPin(oldPin), needPin(newPin));
+    const { folder, role = 'user' } = this.#needReadWrite(session).token;
+    folder.changePin(role, needPin(oldPin), needPin(newPin));
+  }
+
+  async C_SetPINAsync(
+    session: Handle,
+    oldPin: string | undefined,
+    newPin: string | undefined,
+  ): Promise<void> {
+    this.#assertHasPins();
+    const { folder, role = 'user' } = this.#needReadWrite(session).token;
+    await runBeside('changePin', folder.path, role, needPin(oldPin), needPin(newPin));
   }
 
   C_OpenSession(slot: Handle, flags: number): Handle {
@@ -208,18 +248,21 @@ export class KeyStoreLibrary implements Cryptoki {
   }
 
   C_Login(session: Handle, userType: number, pin: string | undefined): void {
-    const { slot, token, operations } = this.#session(session);
-    if (userType === CKU.CONTEXT_SPECIFIC) {
-      if (!operations.waitsForPin) throw new Refusal(CKR.OPERATION_NOT_INITIALIZED);
-      token.folder.unlock('user', needPin(pin));
-      operations.acceptPin();
-      return;
-    }
-    const role = this.#needSlots().settings.isPivCard ? 'user' : parseRole(userType);
-    if (role === 'so' && this.#sessionsOf(slot).some(([, each]) => !each.readWrite)) {
-      throw new Refusal(CKR.SESSION_READ_ONLY_EXISTS);
-    }
-    token.logIn(role, needPin(pin));
+    const { token, role, header, accept } = this.#prepareLogin(session, userType);
+    accept(token.folder.unlock(role, needPin(pin), header));
+  }
+
+  async C_LoginAsync(session: Handle, userType: number, pin: string | undefined): Promise<void> {
+    const { token, role, header, accept } = this.#prepareLogin(session, userType);
+    const given = needPin(pin);
+    // The PINs of programs cost less than a thread.
+    const isQuick = costOf(given) < GUESSING_COST;
+    const key = isQuick
+      ? token.folder.unlock(role, given, header)
+      : await runBeside('unlock', token.folder.path, role, given, header);
+    // The token may have been pulled out meanwhile.
+    this.#session(session);
+    accept(key);
   }
 
   C_Logout(session: Handle): void {
@@ -328,11 +371,20 @@ export class KeyStoreLibrary implements Cryptoki {
     const attributes = this.#key(session, key, CKA.SIGN);
     const current = this.#session(session);
     current.operations.start('sign', () => prepareSign(mechanism, attributes), this.#asksForPin(attributes));
+    current.signing = { mechanism, key: attributes };
     current.parts = [];
   }
 
   C_Sign(session: Handle, data: Uint8Array): Buffer {
     return this.#session(session).operations.finish('sign')(data);
+  }
+
+  async C_SignAsync(session: Handle, data: Uint8Array): Promise<Buffer> {
+    const { operations, signing } = this.#session(session);
+    const sign = operations.finish('sign');
+    const { mechanism, key } = signing!;
+    const isSlow = [KeyType.ML_DSA, KeyType.SLH_DSA].includes(numberOf(key, CKA.KEY_TYPE)!);
+    return isSlow ? runBeside('sign', mechanism, key, data) : sign(data);
   }
 
   C_SignUpdate(session: Handle, data: Uint8Array): void {
@@ -365,9 +417,22 @@ export class KeyStoreLibrary implements Cryptoki {
     publicTemplate: Attribute[],
     privateTemplate: Attribute[],
   ): KeyPairHandles {
-    const pair = makeKeyPair(mechanism, parseTemplate(publicTemplate), parseTemplate(privateTemplate));
-    const [privateKey, publicKey] = this.#addAll(session, [pair.privateKey, pair.publicKey]);
-    return { publicKey: publicKey!, privateKey: privateKey! };
+    const templates = [parseTemplate(publicTemplate), parseTemplate(privateTemplate)] as const;
+    return this.#addPair(session, makeKeyPair(mechanism, ...templates));
+  }
+
+  async C_GenerateKeyPairAsync(
+    session: Handle,
+    mechanism: MechanismRecord,
+    publicTemplate: Attribute[],
+    privateTemplate: Attribute[],
+  ): Promise<KeyPairHandles> {
+    const templates = [parseTemplate(publicTemplate), parseTemplate(privateTemplate)] as const;
+    const isQuick = mechanism.mechanism === MechanismEnum.EC_KEY_PAIR_GEN;
+    const pair = isQuick
+      ? makeKeyPair(mechanism, ...templates)
+      : await runBeside('makeKeyPair', mechanism, ...templates);
+    return this.#addPair(session, pair);
   }
 
   C_UnwrapKey(
@@ -394,6 +459,28 @@ export class KeyStoreLibrary implements Cryptoki {
   /** A store without login opens itself with a PIN of its own. */
   #assertHasPins(): void {
     if (!this.#needSlots().settings.loginRequired) throw new Refusal(CKR.FUNCTION_NOT_SUPPORTED);
+  }
+
+  /** The token of a slot, when no session uses it. */
+  #needUnused(slot: Handle): Token {
+    const present = this.#needSlots().getPresent(toNumber(slot));
+    this.#assertHasPins();
+    if (this.#sessionsOf(present).length > 0) throw new Refusal(CKR.SESSION_EXISTS);
+    return present.token;
+  }
+
+  #prepareLogin(session: Handle, userType: number): PendingLogin {
+    const { slot, token, operations } = this.#session(session);
+    if (userType === CKU.CONTEXT_SPECIFIC) {
+      if (!operations.waitsForPin) throw new Refusal(CKR.OPERATION_NOT_INITIALIZED);
+      return { token, role: 'user', header: token.folder.header, accept: () => operations.acceptPin() };
+    }
+    const role = this.#needSlots().settings.isPivCard ? 'user' : parseRole(userType);
+    if (role === 'so' && this.#sessionsOf(slot).some(([, each]) => !each.readWrite)) {
+      throw new Refusal(CKR.SESSION_READ_ONLY_EXISTS);
+    }
+    const header = token.prepareLogin(role);
+    return { token, role, header, accept: (key) => token.logIn(role, key, header) };
   }
 
   #end(): void {
@@ -433,6 +520,11 @@ export class KeyStoreLibrary implements Cryptoki {
     const isPrivateKey = numberOf(attributes, CKA.CLASS) === ObjectClass.PRIVATE_KEY;
     const isPair = isPrivateKey && this.#needSlots().settings.isPivCard;
     return this.#addAll(session, isPair ? [attributes, makePublicHalf(attributes)] : [attributes])[0]!;
+  }
+
+  #addPair(session: Handle, pair: KeyPair): KeyPairHandles {
+    const [privateKey, publicKey] = this.#addAll(session, [pair.privateKey, pair.publicKey]);
+    return { publicKey: publicKey!, privateKey: privateKey! };
   }
 
   #addAll(handle: Handle, objects: Attributes[]): Handle[] {

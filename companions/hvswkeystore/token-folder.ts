@@ -160,6 +160,12 @@ export class TokenFolder {
     }
   }
 
+  /** `initialize` for whoever knows the security officer's PIN, where the token has one. */
+  initializeAnew(soPin: string, label: string): void {
+    if (this.readHeader()) this.unlock('so', soPin);
+    this.initialize(soPin, label);
+  }
+
   remove(): void {
     // Without its header the rest is no token any more, however far the removal gets.
     rmSync(join(this.path, HEADER), { force: true });
@@ -224,6 +230,12 @@ export class TokenFolder {
     assertSame();
     this.writePin(header, role, pin, key);
     assertSame();
+  }
+
+  /** `setPin` for whoever knows the old one. */
+  changePin(role: Role, oldPin: string, newPin: string): void {
+    const { header } = this;
+    this.setPin(role, newPin, this.unlock(role, oldPin, header), header);
   }
 
   /** Wrong PINs since the last right one. */

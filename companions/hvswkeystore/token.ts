@@ -60,14 +60,18 @@ export class Token {
     }
   }
 
-  logIn(role: Role, pin: string): void {
-    if (this.login) {
-      throw new Refusal(
-        this.login.role === role ? CKR.USER_ALREADY_LOGGED_IN : CKR.USER_ANOTHER_ALREADY_LOGGED_IN,
-      );
-    }
+  /** Gives the header with which the PIN opens the key for `logIn`. */
+  prepareLogin(role: Role): TokenHeader {
+    this.assertNobodyLoggedIn(role);
     this.open();
-    this.login = { role, key: this.folder.unlock(role, pin, this.opened!.header) };
+    return this.opened!.header;
+  }
+
+  /** Others may have had their turn since `prepareLogin`. */
+  logIn(role: Role, key: Buffer, header: TokenHeader): void {
+    this.assertNobodyLoggedIn(role);
+    if (this.opened?.header.content !== header.content) throw new Refusal(CKR.TOKEN_NOT_PRESENT);
+    this.login = { role, key };
   }
 
   /** Private objects of sessions end with the login. */
@@ -86,15 +90,10 @@ export class Token {
     this.opened = undefined;
   }
 
-  setUserPin(pin: string): void {
+  /** What the security officer needs to set the user's PIN. */
+  get officerAccess(): { key: Buffer; header: TokenHeader } {
     if (this.login?.role !== 'so') throw new Refusal(CKR.USER_NOT_LOGGED_IN);
-    this.folder.setPin('user', pin, this.login.key, this.opened!.header);
-  }
-
-  changePin(oldPin: string, newPin: string): void {
-    const role = this.login?.role ?? 'user';
-    const { header } = this.folder;
-    this.folder.setPin(role, newPin, this.folder.unlock(role, oldPin, header), header);
+    return { key: this.login.key, header: this.opened!.header };
   }
 
   /** The visible objects that match: those of the token in the order of their creation, then those of sessions. */
@@ -162,6 +161,13 @@ export class Token {
   /** Only the user reaches private objects; the security officer sets PINs. */
   private get key(): Buffer | undefined {
     return this.login?.role === 'user' ? this.login.key : undefined;
+  }
+
+  private assertNobodyLoggedIn(role: Role): void {
+    if (!this.login) return;
+    throw new Refusal(
+      this.login.role === role ? CKR.USER_ALREADY_LOGGED_IN : CKR.USER_ANOTHER_ALREADY_LOGGED_IN,
+    );
   }
 
   private assertWritable(attributes: Attributes): void {

@@ -25,5 +25,5 @@ export async function alwaysAuthenticate(
     );
   }
   const pin = await container.onAlwaysAuthenticate(key, container);
-  if (pin) container.session.login(pin, UserType.CONTEXT_SPECIFIC);
+  if (pin) await container.session.loginAsync(pin, UserType.CONTEXT_SPECIFIC);
 }

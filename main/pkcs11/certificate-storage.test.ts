@@ -14,7 +14,7 @@ let container: Crypto;
 
 beforeAll(async () => {
   container = (await makeToken()).crypto!;
-  container.login(PIN);
+  await container.login(PIN);
 });
 
 async function makeRequest(): Promise<Uint8Array<ArrayBuffer>> {

@@ -29,7 +29,7 @@ describe.each([
   beforeAll(async () => {
     const module = openModule(load());
     container = (await loadToken(module, initializeToken(module, 'Keys'))).crypto!;
-    container.login(PIN);
+    await container.login(PIN);
     generateRsa(container, '0a');
     generateEc(container, '0b');
   });
@@ -48,11 +48,11 @@ describe.each([
     container.logout();
     expect(container.isLoggedIn).toBe(false);
     expect(await kinds()).toEqual(['public 0a', 'public 0b']);
-    expect(() => container.login('wrong-pin')).toThrow('CKR_PIN_INCORRECT raised by C_Login');
+    await expect(container.login('wrong-pin')).rejects.toThrow('CKR_PIN_INCORRECT raised by C_Login');
     expect(container.isLoggedIn).toBe(false);
 
-    container.login(PIN);
-    container.login(PIN);
+    await container.login(PIN);
+    await container.login(PIN);
     expect(container.isLoggedIn).toBe(true);
     expect(await kinds()).toEqual(['private 0a', 'private 0b', 'public 0a', 'public 0b']);
   });
@@ -148,8 +148,8 @@ describe.each([
     expect(usable).toEqual(expect.arrayContaining(['private 0a', 'private 0b', 'public 0a', 'public 0b']));
   });
 
-  it('reopens a session of the same kind, logged out', () => {
-    container.login(PIN);
+  it('reopens a session of the same kind, logged out', async () => {
+    await container.login(PIN);
     container.reset();
     expect(container.isLoggedIn).toBe(false);
     expect(container.session.getInfo().flags & CKF.RW_SESSION).toBe(CKF.RW_SESSION);

@@ -90,10 +90,10 @@ export class Crypto extends core.Crypto {
   }
 
   /** Succeeds when the user is logged in already; the library doesn't check the PIN then. */
-  login(pin: string, userType: UserType = UserType.USER): void {
+  async login(pin: string, userType: UserType = UserType.USER): Promise<void> {
     if (!this.isLoginRequired) return;
     try {
-      this.session.login(pin, userType);
+      await this.session.loginAsync(pin, userType);
       this.isLoggedIn = true;
       log.debug(`login():Success, userType = ${UserType[userType]}`);
     } catch (error) {
@@ -106,10 +106,10 @@ export class Crypto extends core.Crypto {
   }
 
   /** For keys that ask for the PIN before each use. */
-  contexSpecificLogin(pin: string): void {
+  async contexSpecificLogin(pin: string): Promise<void> {
     if (!this.isLoginRequired) return;
     try {
-      this.session.login(pin, UserType.CONTEXT_SPECIFIC);
+      await this.session.loginAsync(pin, UserType.CONTEXT_SPECIFIC);
     } catch (error) {
       log.error(`contexSpecificLogin():Caught Exception = ${error}`);
       throw error;

@@ -12,7 +12,7 @@ let container: Crypto;
 
 beforeAll(async () => {
   container = (await makeToken(softwareLibrary({ alwaysAuthenticate: ['02'] }))).crypto!;
-  container.login(PIN);
+  await container.login(PIN);
 });
 
 const idOf = (object: Parameters<typeof CryptoKey.getID>[0]) => CryptoKey.getID(object);

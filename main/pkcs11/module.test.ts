@@ -48,8 +48,8 @@ it('finds slots by their place among those with a token, or among all', async ()
 
 it('asks for no PIN where the token needs none', async () => {
   const container = await openContainer(openModule(loadDevice()));
-  container.login('not the PIN');
-  container.contexSpecificLogin('not the PIN');
+  await container.login('not the PIN');
+  await container.contexSpecificLogin('not the PIN');
   container.logout();
   expect(container.isLoggedIn).toBe(false);
 });

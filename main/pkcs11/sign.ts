@@ -1,6 +1,7 @@
 import { MechanismEnum } from '../../platform/cryptoki/constants';
 import { type HandleObject, LibraryObject } from '../../platform/cryptoki/library-object';
 import type { MechanismType } from '../../platform/cryptoki/mechanism-record';
+import { runCall } from '../../platform/cryptoki/running-calls';
 import type { Session } from '../../platform/cryptoki/session';
 import type { Cryptoki } from '../../platform/cryptoki/types';
 import { Logger } from '../core/logger';
@@ -38,6 +39,13 @@ export class Sign extends LibraryObject {
       setImmediate(callback, error);
     }
     return undefined;
+  }
+
+  /** `once` beside the event loop. */
+  onceAsync(data: Uint8Array): Promise<Buffer> {
+    this.log('C_Sign');
+    const room = this.getSignatureBufferSize();
+    return runCall(this.lib, (lib) => lib.C_SignAsync(this.session.handle, data, room));
   }
 
   update(data: Uint8Array): void {

@@ -1,5 +1,6 @@
 import { CKF } from '../../platform/cryptoki/constants';
 import { HandleObject } from '../../platform/cryptoki/library-object';
+import { runCall } from '../../platform/cryptoki/running-calls';
 import type { CkVersion, Cryptoki, Handle } from '../../platform/cryptoki/types';
 import { Logger } from '../core/logger';
 import { MechanismCollection } from './mechanism';
@@ -49,8 +50,9 @@ export class Slot extends HandleObject {
   }
 
   /** Gives the label as the token holds it. */
-  initToken(soPin: string, label = ''): string {
-    return this.lib.C_InitToken(this.handle, soPin, label).trimEnd();
+  async initToken(soPin: string, label = ''): Promise<string> {
+    const held = await runCall(this.lib, (lib) => lib.C_InitTokenAsync(this.handle, soPin, label));
+    return held.trimEnd();
   }
 
   open(flags: number = CKF.SERIAL_SESSION): SlotSession {

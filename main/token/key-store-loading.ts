@@ -1,6 +1,7 @@
 import { setImmediate } from 'node:timers/promises';
 import type { Configuration, KeyStoreSetting } from '../../common/configuration';
 import { KeyStoreIds } from '../../common/enums';
+import { waitForCalls } from '../../platform/cryptoki/running-calls';
 import { ConfigManager } from '../core/config/config-manager';
 import { KeyStore } from '../core/key-store';
 import { Logger } from '../core/logger';
@@ -74,7 +75,9 @@ export async function reload(registry: TokenRegistry, keyStore: KeyStore): Promi
 /** Lists the tokens again through the library that is loaded, and reads their certificates anew. */
 export async function load(registry: TokenRegistry, keyStore: KeyStore): Promise<void> {
   await attempt('load', keyStore, async () => {
-    const tokens = (await registry.modules.get(keyStore.id)?.load(keyStore)) ?? [];
+    const module = registry.modules.get(keyStore.id);
+    if (module) await waitForCalls(module.lib);
+    const tokens = (await module?.load(keyStore)) ?? [];
     // From here to the last `setToken` without a pause: nobody finds a token missing that is there.
     const earlier = registry.findTokenByKeyStoreId(keyStore.id);
     forgetLostSessions(tokensOf(registry, keyStore.id), tokens);
@@ -129,6 +132,7 @@ function setToken(registry: TokenRegistry, token: BaseToken, earlier: readonly B
 export async function clearKeyStore(registry: TokenRegistry, keyStoreId: string): Promise<void> {
   const tokens = registry.findTokenByKeyStoreId(keyStoreId);
   await waitForWork(tokens);
+  for (const { lib } of tokens) await waitForCalls(lib);
   for (const token of tokens) {
     tokenHooks.dropCertificates(token.hash);
     registry.tokens.delete(token.id);
@@ -162,6 +166,7 @@ async function closeLibrary(registry: TokenRegistry, keyStoreId: string): Promis
   if (!module) return;
   const tokens = tokensOf(registry, keyStoreId);
   await waitForWork(tokens);
+  await waitForCalls(module.lib);
   for (const token of tokens) {
     token.release();
     registry.tokens.delete(token.id);

@@ -83,6 +83,15 @@ describe.each([
     expect(await token.verifyPIN(PIN)).toBe(true);
   });
 
+  it('lets no wrong PIN pass that comes together with the right one', async () => {
+    const logins = [PIN, WRONG_PIN].map((pin) => token.login(UserType.USER, pin));
+    expect(await Promise.all(logins)).toEqual([succeeded, failed('Token is already logged in.')]);
+    await token.logout();
+    const [wrong, right] = [WRONG_PIN, PIN].map((pin) => token.login(UserType.USER, pin));
+    await expect(wrong).rejects.toThrow('CKR_PIN_INCORRECT');
+    expect(await right).toEqual(succeeded);
+  });
+
   it('refuses a wrong PIN although an earlier object of the token is still logged in', async () => {
     await token.login(UserType.USER, PIN);
     const later = await loadToken(token.module!, token.slot);
@@ -209,9 +218,9 @@ it('asks for the PIN that a token got after it was loaded', async () => {
 it('gives a new PIN to a token that lets nobody in before it has one', async () => {
   const lib: Cryptoki = Object.create(softwareLibrary());
   const token = await makeToken(lib);
-  const expired = vi.spyOn(lib, 'C_Login').mockImplementation(() => {
-    throw new Pkcs11Error(CKR.PIN_EXPIRED, 'C_Login');
-  });
+  const expired = vi
+    .spyOn(lib, 'C_LoginAsync')
+    .mockRejectedValue(new Pkcs11Error(CKR.PIN_EXPIRED, 'C_Login'));
   expect(await token.changePIN(WRONG_PIN, NEW_PIN, UserType.USER)).toEqual(
     failed('The specified PIN is not correct.'),
   );

@@ -1,6 +1,7 @@
 import { KeyStoreIds, UserType } from '../../common/enums';
 import type { TokenEvent } from '../../common/token-message';
 import { CKF } from '../../platform/cryptoki/constants';
+import { isBusy } from '../../platform/cryptoki/running-calls';
 import type { KeyStore } from '../core/key-store';
 import { Logger } from '../core/logger';
 import { Misc } from '../core/misc';
@@ -8,7 +9,7 @@ import type { SlotCollection } from '../pkcs11/slot-collection';
 import type { BaseToken } from './base-token';
 import { tokensOf } from './key-store-loading';
 import type { HWModule } from './modules/hw-module';
-import { forgetLogin } from './ops/login';
+import { forgetLogin, withLoginTurn } from './ops/login';
 import { hasSession, isWorking } from './replace-token';
 import { tokenHooks } from './token-hooks';
 import type { TokenManager } from './token-manager';
@@ -79,6 +80,8 @@ async function checkKeyStore(manager: TokenManager, keyStore: KeyStore): Promise
     log.info(`checkRemovableTokens():${id}:The module is not initialised`);
     return [];
   }
+  // It would answer only after the call that runs, and hold up everything until then.
+  if (isBusy(module.lib)) return [];
   const slots = module.getSlots(true);
   const held = manager.findTokenByKeyStoreId(id);
   if (slots.length !== availableSlots) manager.triedAgain.delete(id);
@@ -247,12 +250,13 @@ export async function refresh(manager: TokenManager): Promise<void> {
     if (status !== 'ACTIVE' || isOfSystem) continue;
     log.debug(`refresh():${JSON.stringify(token.info)}`);
     const reopen = async () => {
-      const hasLogin = token.loginSessionExpiration > 0;
       await token.logout(token.loginUser);
-      token.crypto?.slot.closeAll();
-      // Also one that refused to end before: no session, no login.
-      if (hasLogin) forgetLogin(token);
-      await token.open(true);
+      await withLoginTurn(token, async () => {
+        token.crypto?.slot.closeAll();
+        // Also one that refused to end before: no session, no login.
+        if (token.loginSessionExpiration > 0) forgetLogin(token);
+        await token.open(true);
+      });
     };
     await token.withLock(reopen).catch((error) => {
       log.error(`refresh():${id}:${Misc.getErrMsg(error)}`);

@@ -2,11 +2,13 @@ import { execFileSync } from 'node:child_process';
 import { readdirSync, rmSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { setImmediate } from 'node:timers/promises';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { UserType } from '../../common/enums';
 import type { Result } from '../../common/result';
 import { CKF, CKR, CKS } from '../../platform/cryptoki/constants';
 import { Pkcs11Error } from '../../platform/cryptoki/error';
+import { runCall } from '../../platform/cryptoki/running-calls';
 import { Session } from '../../platform/cryptoki/session';
 import { configure, type Device, keyStore, makeDevice } from '../../testbed/harness/key-stores';
 import { PIN, SO_PIN, softHsm, softwareLibrary } from '../../testbed/harness/tokens';
@@ -326,6 +328,21 @@ describe('Removable tokens', () => {
       expect(await manager.verifyPIN(id, WRONG_PIN)).toMatchObject({ success: false });
       expect(await manager.verifyPIN(id, PIN)).toEqual(succeeded);
     }
+  });
+
+  it('are neither looked for nor unloaded while their library works', async () => {
+    const { lib } = manager.modules.get('ETOKEN')!;
+    let finish = () => {};
+    const call = runCall(lib, () => new Promise<void>((resolve) => (finish = resolve)));
+    cards.plug();
+    expect(await manager.checkRemovableTokens()).toEqual(changes());
+    const reloaded = manager.reload(manager.getKeyStore('ETOKEN')!);
+    await setImmediate();
+    expect(lib.C_GetInfo()).toBeDefined();
+    finish();
+    await Promise.all([call, reloaded]);
+    expect(() => lib.C_GetInfo()).toThrow('CKR_CRYPTOKI_NOT_INITIALIZED');
+    expect(ids()).toEqual([]);
   });
 
   it.each([

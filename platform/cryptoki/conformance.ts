@@ -16,6 +16,7 @@ import {
 } from './constants';
 import { Pkcs11Error } from './error';
 import type { MechanismType } from './mechanism-record';
+import { isBusy } from './running-calls';
 import { Session } from './session';
 import type { AttributeTemplate } from './template';
 import { type Cryptoki, type Handle, type MechanismParameter, MechParams } from './types';
@@ -375,6 +376,42 @@ export function describeCryptoki(name: string, load: () => Cryptoki): void {
       expect(failure(() => session.login(PIN))).toMatchObject({ code: CKR.PIN_INCORRECT });
       session.login('another PIN');
       session.setPin('another PIN', PIN);
+    });
+
+    it('does the same beside the event loop, with the same errors', async () => {
+      const free = library.C_GetSlotList(true).find((candidate) => !isInitialized(library, candidate))!;
+      expect(await library.C_InitTokenAsync(free, 'officer PIN', 'Second')).toBe('Second');
+      const second = new Session(
+        library.C_OpenSession(free, CKF.SERIAL_SESSION | CKF.RW_SESSION),
+        undefined,
+        library,
+      );
+      await second.loginAsync('officer PIN', CKU.SO);
+      await second.initPinAsync('typed PIN');
+      second.logout();
+      await expect(second.loginAsync('wrong PIN')).rejects.toMatchObject({
+        code: CKR.PIN_INCORRECT,
+        method: 'C_Login',
+      });
+      const login = second.loginAsync('typed PIN');
+      expect(isBusy(library)).toBe(true);
+      await login;
+      expect(isBusy(library)).toBe(false);
+      await expect(second.loginAsync('typed PIN')).rejects.toMatchObject({
+        code: CKR.USER_ALREADY_LOGGED_IN,
+      });
+      await second.setPinAsync('typed PIN', PIN);
+
+      const template = { modulusBits: 2048, publicExponent: Buffer.of(1, 0, 1), verify: true };
+      const { publicKey, privateKey } = await second.generateKeyPairAsync(
+        'RSA_PKCS_KEY_PAIR_GEN',
+        template,
+        privateTemplate,
+      );
+      second.createSign('SHA256_RSA_PKCS', privateKey);
+      const signature = await library.C_SignAsync(second.handle, DATA);
+      expect(second.createVerify('SHA256_RSA_PKCS', publicKey).once(DATA, signature)).toBe(true);
+      second.close();
     });
 
     it('answers no call after it was closed', () => {

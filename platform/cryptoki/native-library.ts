@@ -1,3 +1,4 @@
+import { promisify } from 'node:util';
 import koffi, { type LibraryHandle } from 'koffi';
 import { CKR } from './constants';
 import { Pkcs11Error } from './error';
@@ -12,7 +13,7 @@ export type Argument = number | Handle | Pointer;
 
 export const NULL: Pointer = { to: undefined };
 
-type NativeFunction = (...args: unknown[]) => number | bigint;
+type NativeFunction = ReturnType<LibraryHandle['func']>;
 
 const ARGUMENT_TYPES: Record<string, string> = { u: 'ulong', b: 'uint8', p: 'void *' };
 /** Larger than every information structure. */
@@ -61,23 +62,25 @@ export class NativeLibrary {
     this.library.unload();
   }
 
-  /** The one way into the library. */
   invoke(method: FunctionName, args: Argument[]): number {
-    if (!this.functions) throw new Pkcs11Error(CKR.CRYPTOKI_NOT_INITIALIZED, method);
-    const call = this.functions.get(method);
-    if (!call) throw new Pkcs11Error(CKR.FUNCTION_NOT_SUPPORTED, method);
-    const values = args.map((argument) => {
-      if (typeof argument === 'number') return argument;
-      if (Buffer.isBuffer(argument)) return argument.readBigUInt64BE();
-      // An empty buffer has no address, and a null pointer would mean something else.
-      return argument.to?.length === 0 ? Buffer.alloc(1) : (argument.to ?? null);
-    });
-    return Number(call(...values));
+    return Number(this.find(method)(...args.map(toValue)));
   }
 
   call(method: FunctionName, ...args: Argument[]): void {
     const result = this.invoke(method, args);
     if (result !== CKR.OK) throw new Pkcs11Error(result, method);
+  }
+
+  /** `call` in another thread, which only a library that was initialised for several may get. */
+  async callBeside(method: FunctionName, ...args: Argument[]): Promise<void> {
+    const values = args.map(toValue);
+    try {
+      const result = Number(await promisify(this.find(method).async)(...values));
+      if (result !== CKR.OK) throw new Pkcs11Error(result, method);
+    } finally {
+      // A buffer that nobody needed any more could be collected while the library reads it.
+      values.length = 0;
+    }
   }
 
   /** For functions whose last argument takes the new handle. */
@@ -131,4 +134,18 @@ export class NativeLibrary {
     const reader = new StructureReader(bytes, this.layout);
     return Array.from({ length: Number(count) }, () => reader.bigUlong());
   }
+
+  private find(method: FunctionName): NativeFunction {
+    if (!this.functions) throw new Pkcs11Error(CKR.CRYPTOKI_NOT_INITIALIZED, method);
+    const call = this.functions.get(method);
+    if (!call) throw new Pkcs11Error(CKR.FUNCTION_NOT_SUPPORTED, method);
+    return call;
+  }
+}
+
+function toValue(argument: Argument): unknown {
+  if (typeof argument === 'number') return argument;
+  if (Buffer.isBuffer(argument)) return argument.readBigUInt64BE();
+  // An empty buffer has no address, and a null pointer would mean something else.
+  return argument.to?.length === 0 ? Buffer.alloc(1) : (argument.to ?? null);
 }

@@ -1,8 +1,9 @@
 import koffi from 'koffi';
 import { CKF, CKR } from './constants';
 import { Pkcs11Error } from './error';
+import type { FunctionName } from './functions';
 import { toHandle } from './handle';
-import { NativeLibrary, NULL, type Pointer } from './native-library';
+import { type Argument, NativeLibrary, NULL, type Pointer } from './native-library';
 import { attributeFields, type Field, mechanismFields, StructureReader, writeStructure } from './structures';
 import type {
   Attribute,
@@ -23,11 +24,21 @@ const SIGNATURE_ROOM = 50_000;
 /** What an encryption can add to its data: padding, a tag, or a whole RSA block. */
 const CIPHER_ROOM = 1024;
 const TOKEN_LABEL_LENGTH = 32;
+/** CKF_OS_LOCKING_OK */
+const SEVERAL_THREADS = 2;
+
+function padLabel(label: string): Buffer {
+  const padded = Buffer.alloc(TOKEN_LABEL_LENGTH, ' ');
+  // `write` never cuts a character in two.
+  padded.write(label);
+  return padded;
+}
 
 /** A PKCS#11 library of the operating system's own kind. */
 export class NativeCryptoki implements Cryptoki {
   readonly ulongSize: 4 | 8;
   private readonly library: NativeLibrary;
+  private takesThreads = false;
 
   constructor(readonly libPath: string) {
     this.library = new NativeLibrary(libPath);
@@ -43,7 +54,12 @@ export class NativeCryptoki implements Cryptoki {
   }
 
   C_Initialize(): void {
-    this.library.call('C_Initialize', NULL);
+    const noFunction = { to: undefined };
+    const locking = [noFunction, noFunction, noFunction, noFunction, SEVERAL_THREADS, { to: undefined }];
+    const result = this.library.invoke('C_Initialize', [{ to: this.structure(locking) }]);
+    this.takesThreads = result === CKR.OK;
+    if (result === CKR.CANT_LOCK || result === CKR.ARGUMENTS_BAD) this.library.call('C_Initialize', NULL);
+    else if (result !== CKR.OK) throw new Pkcs11Error(result, 'C_Initialize');
   }
 
   C_Finalize(): void {
@@ -112,10 +128,14 @@ export class NativeCryptoki implements Cryptoki {
   }
 
   C_InitToken(slot: Handle, soPin: string | undefined, label: string): string {
-    const padded = Buffer.alloc(TOKEN_LABEL_LENGTH, ' ');
-    // `write` never cuts a character in two.
-    padded.write(label);
+    const padded = padLabel(label);
     this.library.call('C_InitToken', slot, ...this.pin(soPin), { to: padded });
+    return padded.toString().trimEnd();
+  }
+
+  async C_InitTokenAsync(slot: Handle, soPin: string | undefined, label: string): Promise<string> {
+    const padded = padLabel(label);
+    await this.callBeside('C_InitToken', slot, ...this.pin(soPin), { to: padded });
     return padded.toString().trimEnd();
   }
 
@@ -123,8 +143,16 @@ export class NativeCryptoki implements Cryptoki {
     this.library.call('C_InitPIN', session, ...this.pin(pin));
   }
 
+  C_InitPINAsync(session: Handle, pin: string | undefined): Promise<void> {
+    return this.callBeside('C_InitPIN', session, ...this.pin(pin));
+  }
+
   C_SetPIN(session: Handle, oldPin: string | undefined, newPin: string | undefined): void {
     this.library.call('C_SetPIN', session, ...this.pin(oldPin), ...this.pin(newPin));
+  }
+
+  C_SetPINAsync(session: Handle, oldPin: string | undefined, newPin: string | undefined): Promise<void> {
+    return this.callBeside('C_SetPIN', session, ...this.pin(oldPin), ...this.pin(newPin));
   }
 
   C_OpenSession(slot: Handle, flags: number): Handle {
@@ -151,6 +179,10 @@ export class NativeCryptoki implements Cryptoki {
 
   C_Login(session: Handle, userType: number, pin: string | undefined): void {
     this.library.call('C_Login', session, userType, ...this.pin(pin));
+  }
+
+  C_LoginAsync(session: Handle, userType: number, pin: string | undefined): Promise<void> {
+    return this.callBeside('C_Login', session, userType, ...this.pin(pin));
   }
 
   C_Logout(session: Handle): void {
@@ -246,6 +278,11 @@ export class NativeCryptoki implements Cryptoki {
     return this.library.output('C_Sign', room, session, { to: data }, data.length);
   }
 
+  /** Holds up the event loop: until it ends, a session takes no search, and others may search through this one. */
+  async C_SignAsync(session: Handle, data: Uint8Array, room?: number): Promise<Buffer> {
+    return this.C_Sign(session, data, room);
+  }
+
   C_SignUpdate(session: Handle, data: Uint8Array): void {
     this.library.call('C_SignUpdate', session, { to: data }, data.length);
   }
@@ -286,16 +323,29 @@ export class NativeCryptoki implements Cryptoki {
     publicTemplate: Attribute[],
     privateTemplate: Attribute[],
   ): KeyPairHandles {
-    const publicKey = this.library.ulong();
-    const privateKey = this.library.newHandle(
+    const templates = [...this.template(publicTemplate), ...this.template(privateTemplate)];
+    const pair = this.roomForPair();
+    this.library.call(
       'C_GenerateKeyPair',
       session,
       this.mechanism(mechanism),
-      ...this.template(publicTemplate),
-      ...this.template(privateTemplate),
-      { to: publicKey },
+      ...templates,
+      ...pair.pointers,
     );
-    return { publicKey: toHandle(this.library.ulongs(publicKey, 1)[0]!), privateKey };
+    return pair.read();
+  }
+
+  async C_GenerateKeyPairAsync(
+    session: Handle,
+    mechanism: MechanismRecord,
+    publicTemplate: Attribute[],
+    privateTemplate: Attribute[],
+  ): Promise<KeyPairHandles> {
+    const templates = [...this.template(publicTemplate), ...this.template(privateTemplate)];
+    const pair = this.roomForPair();
+    const args = [this.mechanism(mechanism), ...templates, ...pair.pointers];
+    await this.callBeside('C_GenerateKeyPair', session, ...args);
+    return pair.read();
   }
 
   C_UnwrapKey(
@@ -346,6 +396,20 @@ export class NativeCryptoki implements Cryptoki {
       // CK_UNAVAILABLE_INFORMATION: all bits set.
       return length >= unavailable - 1 ? undefined : length;
     });
+  }
+
+  private async callBeside(method: FunctionName, ...args: Argument[]): Promise<void> {
+    if (this.takesThreads) await this.library.callBeside(method, ...args);
+    else this.library.call(method, ...args);
+  }
+
+  private roomForPair(): { pointers: Pointer[]; read(): KeyPairHandles } {
+    const [publicKey, privateKey] = [this.library.ulong(), this.library.ulong()];
+    const toKey = (room: Buffer) => toHandle(this.library.ulongs(room, 1)[0]!);
+    return {
+      pointers: [{ to: publicKey }, { to: privateKey }],
+      read: () => ({ publicKey: toKey(publicKey), privateKey: toKey(privateKey) }),
+    };
   }
 
   private structure(fields: Field[]): Buffer {

@@ -2,11 +2,17 @@ import { Collection } from './collection';
 import { CKU } from './constants';
 import { HandleObject } from './library-object';
 import { type MechanismType, toMechanismRecord } from './mechanism-record';
+import { runCall } from './running-calls';
 import { type AttributeTemplate, encodeAttributes, Template } from './template';
 import { PrivateKeyObject, PublicKeyObject, SecretKeyObject, TokenObject } from './token-object';
-import type { Attribute, CkSessionInfo, Cryptoki, Handle } from './types';
+import type { Attribute, CkSessionInfo, Cryptoki, Handle, KeyPairHandles } from './types';
 
 const HANDLES_PER_CALL = 256;
+
+export interface KeyPairObjects {
+  publicKey: PublicKeyObject;
+  privateKey: PrivateKeyObject;
+}
 
 class ObjectCollection extends Collection<TokenObject> {
   constructor(
@@ -36,6 +42,10 @@ export class Session<Slot = unknown> extends HandleObject {
     this.lib.C_Login(this.handle, userType, pin);
   }
 
+  loginAsync(pin?: string, userType: number = CKU.USER): Promise<void> {
+    return runCall(this.lib, (lib) => lib.C_LoginAsync(this.handle, userType, pin));
+  }
+
   logout(): void {
     this.lib.C_Logout(this.handle);
   }
@@ -48,8 +58,16 @@ export class Session<Slot = unknown> extends HandleObject {
     this.lib.C_InitPIN(this.handle, pin);
   }
 
+  initPinAsync(pin?: string): Promise<void> {
+    return runCall(this.lib, (lib) => lib.C_InitPINAsync(this.handle, pin));
+  }
+
   setPin(oldPin?: string, newPin?: string): void {
     this.lib.C_SetPIN(this.handle, oldPin, newPin);
+  }
+
+  setPinAsync(oldPin?: string, newPin?: string): Promise<void> {
+    return runCall(this.lib, (lib) => lib.C_SetPINAsync(this.handle, oldPin, newPin));
   }
 
   getInfo(): CkSessionInfo {
@@ -105,17 +123,23 @@ export class Session<Slot = unknown> extends HandleObject {
     mechanism: MechanismType,
     publicTemplate: AttributeTemplate,
     privateTemplate: AttributeTemplate,
-  ): { publicKey: PublicKeyObject; privateKey: PrivateKeyObject } {
-    const { publicKey, privateKey } = this.lib.C_GenerateKeyPair(
-      this.handle,
-      toMechanismRecord(mechanism),
-      this.encode(publicTemplate),
-      this.encode(privateTemplate),
+  ): KeyPairObjects {
+    const templates = [this.encode(publicTemplate), this.encode(privateTemplate)] as const;
+    return this.toObjects(
+      this.lib.C_GenerateKeyPair(this.handle, toMechanismRecord(mechanism), ...templates),
     );
-    return {
-      publicKey: new PublicKeyObject(publicKey, this),
-      privateKey: new PrivateKeyObject(privateKey, this),
-    };
+  }
+
+  async generateKeyPairAsync(
+    mechanism: MechanismType,
+    publicTemplate: AttributeTemplate,
+    privateTemplate: AttributeTemplate,
+  ): Promise<KeyPairObjects> {
+    const templates = [this.encode(publicTemplate), this.encode(privateTemplate)] as const;
+    const record = toMechanismRecord(mechanism);
+    return this.toObjects(
+      await runCall(this.lib, (lib) => lib.C_GenerateKeyPairAsync(this.handle, record, ...templates)),
+    );
   }
 
   unwrapKey(
@@ -169,6 +193,13 @@ export class Session<Slot = unknown> extends HandleObject {
 
   toJSON(): { handle: string } {
     return { handle: this.handle.toString('hex') };
+  }
+
+  private toObjects({ publicKey, privateKey }: KeyPairHandles): KeyPairObjects {
+    return {
+      publicKey: new PublicKeyObject(publicKey, this),
+      privateKey: new PrivateKeyObject(privateKey, this),
+    };
   }
 
   private findHandles(template: AttributeTemplate): Handle[] {

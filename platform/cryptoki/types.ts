@@ -184,4 +184,20 @@ export interface Cryptoki {
     template: Attribute[],
   ): Handle;
   C_DeriveKey(session: Handle, mechanism: MechanismRecord, baseKey: Handle, template: Attribute[]): Handle;
+
+  /*
+   * The calls that may take seconds, with the same outcome, beside the event loop as far as the library can. `runCall`
+   * keeps account of them.
+   */
+  C_InitTokenAsync(slot: Handle, soPin: string | undefined, label: string): Promise<string>;
+  C_InitPINAsync(session: Handle, pin: string | undefined): Promise<void>;
+  C_SetPINAsync(session: Handle, oldPin: string | undefined, newPin: string | undefined): Promise<void>;
+  C_LoginAsync(session: Handle, userType: number, pin: string | undefined): Promise<void>;
+  C_SignAsync(session: Handle, data: Uint8Array, room?: number): Promise<Buffer>;
+  C_GenerateKeyPairAsync(
+    session: Handle,
+    mechanism: MechanismRecord,
+    publicTemplate: Attribute[],
+    privateTemplate: Attribute[],
+  ): Promise<KeyPairHandles>;
 }

@@ -49,6 +49,7 @@ export function createCryptoki(path: string): Cryptoki {
   };
   return Object.create(library, {
     C_Login: { value: login },
+    C_LoginAsync: { value: async (...args: Parameters<typeof login>) => login(...args) },
     C_Logout: { value: logout },
     close: { value: () => library.close() },
   });

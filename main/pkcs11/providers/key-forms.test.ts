@@ -14,7 +14,7 @@ let container: Crypto;
 
 beforeAll(async () => {
   container = (await makeToken(softHsm())).crypto!;
-  container.login(PIN);
+  await container.login(PIN);
 });
 
 const importKey = (

@@ -45,7 +45,7 @@ beforeAll(async () => {
     C_DecryptInit: recorded('C_DecryptInit'),
   });
   container = (await makeToken(library)).crypto!;
-  container.login(PIN);
+  await container.login(PIN);
 });
 
 beforeEach(() => {

@@ -14,7 +14,12 @@ interface Moment {
   devices: Device[];
 }
 
-const CHANGES = ['C_CreateObject', 'C_DestroyObject', 'C_GenerateKeyPair', 'C_SetAttributeValue'] as const;
+const CHANGES = [
+  'C_CreateObject',
+  'C_DestroyObject',
+  'C_GenerateKeyPairAsync',
+  'C_SetAttributeValue',
+] as const;
 
 /** Runs `work`, and keeps the moment after each change on either side. */
 async function recordMoments(work: () => Promise<unknown>): Promise<Moment[]> {
@@ -30,6 +35,7 @@ async function recordMoments(work: () => Promise<unknown>): Promise<Moment[]> {
       const change = library[name].bind(library) as (...args: unknown[]) => unknown;
       const value = (...args: unknown[]) => {
         const result = change(...args);
+        if (result instanceof Promise) return result.finally(keep);
         keep();
         return result;
       };

@@ -10,8 +10,6 @@ import type { SignInParameter, UseCase } from './sign-in-parameter';
 
 const log = Logger.getLogger('AuthManager');
 
-const KEY_DELAY_MS = 500;
-
 const prepareKey = () =>
   DeviceManager.getInstance()
     .prepareKey()
@@ -43,8 +41,7 @@ export class AuthManager {
       return { success: false, error: Misc.getErrMsg(error) };
     }
     this.pending = authenticator;
-    // The program stands still for that, so the user hears first that the browser opens.
-    if (parameter.useCase !== 'SYNCUSER') setTimeout(prepareKey, KEY_DELAY_MS);
+    if (parameter.useCase !== 'SYNCUSER') void prepareKey();
     const { url, error } = start;
     if (!url) return { success: true, error: '' };
     await signInHooks.openDashboard();

@@ -3,11 +3,12 @@ import * as asn1js from 'asn1js';
 import * as pkijs from 'pkijs';
 import { beforeAll, expect, it } from 'vitest';
 import { KeyTypeStr, UserType } from '../../../common/enums';
+import type { KeyPairObjects } from '../../../platform/cryptoki/session';
 import { makeToken, PIN } from '../../../testbed/harness/tokens';
 import { toDer } from '../../pkcs11/keys/der';
 import { ECSignature } from '../../pkcs11/keys/ec-signature';
 import type { BaseToken } from '../base-token';
-import { KeyGenerator, type KeyPairObjects } from '../ops/key-generator';
+import { KeyGenerator } from '../ops/key-generator';
 import type { CertRequestInfo } from './cert-request-info';
 import { CSRGenerator } from './csr-generator';
 

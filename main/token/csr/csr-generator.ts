@@ -46,7 +46,7 @@ export class CSRGenerator {
     if (isHW && isMadeByYubico(container.slot) && options.slot === YubiKeySlot.DigitalSignature) {
       await confirmPin(container.session, signer);
     }
-    const signature = signer.once(signed);
+    const signature = await signer.onceAsync(signed);
     const valueHex = new Uint8Array(keyType === KeyTypeStr.ECDSA ? ECSignature.toASN1(signature) : signature);
     request.signatureValue = new asn1js.BitString({ valueHex });
 

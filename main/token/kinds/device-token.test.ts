@@ -214,7 +214,7 @@ describe('At the start', () => {
 
   it('sets both PINs again on Windows when the key store asks for it', async () => {
     vi.stubEnv('HKW_PLATFORM', 'win');
-    const setPin = vi.spyOn(lib, 'C_SetPIN');
+    const setPin = vi.spyOn(lib, 'C_SetPINAsync');
     expect(await token.verifyLoginAndUpdatePin()).toEqual(succeeded);
     expect([setPin.mock.calls.length, isAsked()]).toEqual([2, false]);
     expect(await token.verifyLoginAndUpdatePin()).toEqual(failed(''));

@@ -3,7 +3,7 @@ import { KeyTypeStr } from '../../../common/enums';
 import { isPostQuantum } from '../../../common/key-family';
 import type { GenerateOptions } from '../../../common/token-results';
 import { MechanismEnum } from '../../../platform/cryptoki/constants';
-import type { Session } from '../../../platform/cryptoki/session';
+import type { KeyPairObjects } from '../../../platform/cryptoki/session';
 import type { AttributeTemplate } from '../../../platform/cryptoki/template';
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
@@ -17,8 +17,6 @@ import { yubiKeyObjectId } from './yubikey-slots';
 const log = Logger.getLogger('KeyGenerator');
 
 const KEY_ID_BYTES = 32;
-
-export type KeyPairObjects = ReturnType<Session['generateKeyPair']>;
 
 interface Templates {
   pubTemplate: AttributeTemplate;
@@ -65,7 +63,7 @@ export class KeyGenerator {
         ? forHardware(templates, container, keyType, options.slot)
         : forSoftware(templates, container.token.label, extractable, options.strongKeyProtection ?? false);
       log.debug(`generate():public = ${toText(pubTemplate)}, private = ${toText(prvTemplate)}`);
-      const pair = container.session.generateKeyPair(kind.mechanism, pubTemplate, prvTemplate);
+      const pair = await container.session.generateKeyPairAsync(kind.mechanism, pubTemplate, prvTemplate);
       log.debug(`generate():keys = ${JSON.stringify(pair)}`);
       return pair;
     } catch (error) {

@@ -10,6 +10,14 @@ import { tokenHooks } from '../token-hooks';
 
 const log = Logger.getLogger('BaseToken');
 
+/**
+ * For what mustn't meet a PIN that is just being checked. It has a turn of its own: whoever waits at the PIN window holds
+ * the lock for all work.
+ */
+export function withLoginTurn<T>(token: BaseToken, work: () => Promise<T>): Promise<T> {
+  return token.lock.acquire('PIN check', work);
+}
+
 /** A new session in place of one that was closed under the token. */
 export async function open(token: BaseToken, rw: boolean): Promise<Result> {
   const { crypto } = token;
@@ -64,7 +72,7 @@ export async function login(
     if (token.loginUser === UserType.UNKNOWN)
       return await startLogin(token, crypto, userType, pin, load, now);
     if (userType === UserType.CONTEXT_SPECIFIC) {
-      crypto.contexSpecificLogin(pin);
+      await crypto.contexSpecificLogin(pin);
       return succeeded();
     }
   } catch (error) {
@@ -83,15 +91,25 @@ async function startLogin(
   load: boolean,
   now: number,
 ): Promise<Result> {
+  const accept = () => {
+    token.loginUser = userType;
+    token.loginSessionExpiration = now + token.loginSessionValidity * 1000;
+  };
   if (pin) {
-    authenticate(crypto, userType, pin);
+    // One after the other: once somebody is logged in, the library would let any PIN pass.
+    const isChecked = await withLoginTurn(token, async () => {
+      if (token.loginUser !== UserType.UNKNOWN) return false;
+      await authenticate(crypto, userType, pin);
+      accept();
+      return true;
+    });
+    if (!isChecked) return login(token, userType, pin, load);
   } else {
     const result = await token.loginByPinPad('login');
     // The PIN window came back through here with the PIN, and its login is the one that counts.
     if (!result.success || token.loginUser !== UserType.UNKNOWN) return result;
+    accept();
   }
-  token.loginUser = userType;
-  token.loginSessionExpiration = now + token.loginSessionValidity * 1000;
   if (load) await reloadCertificates(token);
   else log.info('login():skip loadByTokenHash()');
   return succeeded();
@@ -101,9 +119,9 @@ async function startLogin(
  * Logs in with a PIN that the library has really checked. It doesn't look at the PIN while somebody is logged
  * in, so a login left behind by an earlier token object would let any PIN pass: that one ends first.
  */
-export function authenticate(crypto: Crypto, userType: UserType, pin: string): void {
+async function authenticate(crypto: Crypto, userType: UserType, pin: string): Promise<void> {
   crypto.logout();
-  crypto.login(pin, userType);
+  await crypto.login(pin, userType);
   if (crypto.isLoginRequired && !crypto.isLoggedIn) throw new Error(t('error.token-logon-failed'));
 }
 

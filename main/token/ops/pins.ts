@@ -11,7 +11,7 @@ import type { BaseToken } from '../base-token';
 import { failed } from '../outcome';
 import { sendUpdate } from '../send-update';
 import { runLocked } from './locked-work';
-import { forgetLogin } from './login';
+import { forgetLogin, withLoginTurn } from './login';
 
 const log = Logger.getLogger('BaseToken');
 
@@ -47,7 +47,7 @@ export async function changePIN(
       if (token.loginUser !== UserType.UNKNOWN) await token.logout(token.loginUser);
       await logInForChange(token, userType, pin);
     }
-    crypto.session.setPin(pin, newpin);
+    await crypto.session.setPinAsync(pin, newpin);
     await token.logout(userType);
     sendUpdate();
     return true;
@@ -89,14 +89,17 @@ export async function initToken(
     checkLength(token, pin, 'error.invalid-userpin-length');
   if (lengthError) return failed(lengthError);
 
-  const { value: success = false, error } = await runLocked(token, 'initToken', async () => {
+  const initialize = async () => {
     crypto.slot.closeAll();
     forgetLogin(token);
-    crypto.slot.initToken(sopin, label);
+    await crypto.slot.initToken(sopin, label);
     crypto.open(true);
-    setUserPin(crypto, sopin, pin);
+    await setUserPin(crypto, sopin, pin);
     return true;
-  });
+  };
+  const { value: success = false, error } = await runLocked(token, 'initToken', () =>
+    withLoginTurn(token, initialize),
+  );
   return { success, error };
 }
 
@@ -105,7 +108,7 @@ function checkLength({ tokenInfo }: BaseToken, pin: string, textId: TextKey): st
   return isFitting ? undefined : `${t(textId)} ${pin.length}`;
 }
 
-function setUserPin({ session }: Crypto, sopin: string, pin: string): void {
+async function setUserPin({ session }: Crypto, sopin: string, pin: string): Promise<void> {
   const endLogin = () => {
     try {
       session.logout();
@@ -114,9 +117,9 @@ function setUserPin({ session }: Crypto, sopin: string, pin: string): void {
     }
   };
   endLogin();
-  session.login(sopin, UserType.SO);
+  await session.loginAsync(sopin, UserType.SO);
   try {
-    session.initPin(pin);
+    await session.initPinAsync(pin);
   } catch (error) {
     endLogin();
     throw error;

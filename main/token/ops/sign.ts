@@ -50,7 +50,7 @@ export async function sign(
     const { session, slot } = crypto;
     const signer = session.createSign(chooseMechanism('sign', sigAlgo, format, options), key);
     if (isInSignatureSlot(slot, certId)) await confirmPin(session, signer);
-    return signer.once(data);
+    return signer.onceAsync(data);
   });
   if (!signature) return failed(error);
 

@@ -7,7 +7,7 @@ import { Pkcs11Error } from '../../../../platform/cryptoki/error';
 import { Misc } from '../../../core/misc';
 import { t } from '../../../locales';
 import { runLocked } from '../../ops/locked-work';
-import { forgetLogin } from '../../ops/login';
+import { forgetLogin, withLoginTurn } from '../../ops/login';
 import { failed, succeeded } from '../../outcome';
 import { tokenHooks } from '../../token-hooks';
 import type { YubiKey } from '../yubikey';
@@ -40,10 +40,10 @@ export async function initToken(token: YubiKey, sopin: string, pin: string, labe
   const refuse = (key: TextKey, { length }: string) => failed(`${t(key)} ${length}`);
   if (!isWithin(sopin, minPinLen, MAX_MANAGEMENTKEY)) return refuse('error.invalid-adminpin-length', sopin);
   if (!isWithin(pin, minPinLen, maxPinLen)) return refuse('error.invalid-userpin-length', pin);
-  const { value: success = false, error } = await runLocked(token, 'initToken', async () => {
+  const initialize = async () => {
     crypto.slot.closeAll();
     forgetLogin(token);
-    crypto.slot.initToken(sopin, label);
+    await crypto.slot.initToken(sopin, label);
     crypto.open(true);
     try {
       crypto.session.logout();
@@ -51,7 +51,10 @@ export async function initToken(token: YubiKey, sopin: string, pin: string, labe
       if (!(failure instanceof Pkcs11Error && failure.code === CKR.USER_NOT_LOGGED_IN)) throw failure;
     }
     return true;
-  });
+  };
+  const { value: success = false, error } = await runLocked(token, 'initToken', () =>
+    withLoginTurn(token, initialize),
+  );
   return { success, error };
 }
 

@@ -1,0 +1,65 @@
+import { once } from 'node:events';
+import { deserialize, serialize } from 'node:v8';
+import { parentPort, Worker, workerData } from 'node:worker_threads';
+import { makeKeyPair } from './objects';
+import { Refusal } from './refusal';
+import { prepareSign } from './signatures';
+import { TokenFolder } from './token-folder';
+
+type FolderMethod = 'unlock' | 'setPin' | 'changePin' | 'initializeAnew';
+type FolderTask<Method extends FolderMethod> = (
+  path: string,
+  ...args: Parameters<TokenFolder[Method]>
+) => ReturnType<TokenFolder[Method]>;
+
+/** What may take seconds. It goes by its arguments and the token's files alone, as another process would. */
+interface Tasks {
+  makeKeyPair: typeof makeKeyPair;
+  sign(...args: [...Parameters<typeof prepareSign>, data: Uint8Array]): Buffer;
+  unlock: FolderTask<'unlock'>;
+  setPin: FolderTask<'setPin'>;
+  changePin: FolderTask<'changePin'>;
+  initializeAnew: FolderTask<'initializeAnew'>;
+}
+
+const tasks: Tasks = {
+  makeKeyPair,
+  sign: (mechanism, key, data) => prepareSign(mechanism, key)(data),
+  unlock: (path, ...args) => new TokenFolder(path).unlock(...args),
+  setPin: (path, ...args) => new TokenFolder(path).setPin(...args),
+  changePin: (path, ...args) => new TokenFolder(path).changePin(...args),
+  initializeAnew: (path, ...args) => new TokenFolder(path).initializeAnew(...args),
+};
+
+type Answer = { value: unknown } | { code: unknown; message: string };
+
+/** Runs a task in a thread of its own, so that the event loop goes on. */
+export async function runBeside<Name extends keyof Tasks>(
+  name: Name,
+  ...args: Parameters<Tasks[Name]>
+): Promise<ReturnType<Tasks[Name]>> {
+  const task = tasks[name] as (...args: unknown[]) => ReturnType<Tasks[Name]>;
+  // A thread can load the built library, which is one file, but not its sources.
+  if (!import.meta.url.endsWith('.cjs')) return task(...args);
+  // `serialize` keeps buffers what they are; a message would make plain bytes of them.
+  const worker = new Worker(new URL(import.meta.url), {
+    workerData: { keyStoreTask: serialize([name, args]) },
+  });
+  const [message] = (await once(worker, 'message')) as [Uint8Array];
+  const answer = deserialize(message) as Answer;
+  if ('value' in answer) return answer.value as ReturnType<Tasks[Name]>;
+  const { code, message: text } = answer;
+  throw typeof code === 'number' ? new Refusal(code) : Object.assign(new Error(text), { code });
+}
+
+function answer([name, args]: [keyof Tasks, unknown[]]): Answer {
+  try {
+    return { value: (tasks[name] as (...args: unknown[]) => unknown)(...args) };
+  } catch (error) {
+    const { code, message } = error as NodeJS.ErrnoException;
+    return { code, message };
+  }
+}
+
+const given = (workerData as { keyStoreTask?: Uint8Array } | null)?.keyStoreTask;
+if (given) parentPort!.postMessage(serialize(answer(deserialize(given))));
