@@ -1,5 +1,5 @@
 import { readFileSync } from 'node:fs';
-import { basename, dirname, join, resolve } from 'node:path';
+import { basename, dirname, isAbsolute, join, resolve } from 'node:path';
 import type { InvokeChannel, SendChannel } from '../../common/channels';
 import { startFolder } from '../host';
 import { Chromium } from './browser';
@@ -215,8 +215,16 @@ class SystemDesktop extends Emitter<ApplicationEvents> implements Desktop {
   }
 
   private onHandover(handover: Handover): void {
-    if (this.isReady) this.emit('second-instance', handover.argv, handover.workingFolder, handover.data);
-    else this.earlyHandovers.push(handover);
+    if (!this.isReady) {
+      this.earlyHandovers.push(handover);
+      return;
+    }
+    const { argv, workingFolder, data } = handover;
+    const [flag, address = ''] = argv.slice(-2);
+    if (process.platform !== 'darwin' || flag !== ADDRESS_FLAG) {
+      this.emit('second-instance', argv, workingFolder, data);
+    } else if (isAbsolute(address)) this.emit('open-file', address);
+    else this.emit('open-url', address);
   }
 
   private async quitInOrder(): Promise<void> {

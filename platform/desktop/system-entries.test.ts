@@ -38,6 +38,29 @@ it('has Windows open a kind of file with the program', async () => {
   ]);
 });
 
+it('has macOS hand addresses and files to a bundle that starts the program', async () => {
+  const folder = join(homedir(), 'Library/Application Support/test-program');
+  const registered: string[] = [];
+  const run = async (program: string, args: string[]) => {
+    if (program !== 'osascript') registered.push(args.at(-1)!);
+    return `${folder}/hvkeyward.app\n`;
+  };
+  const command = [process.execPath, "/it's here/main.js"];
+  const entries = new SystemEntries({ name, command, system: 'darwin', run });
+  expect(await entries.registerUriScheme('hvkeyward')).toBe(true);
+  expect(await entries.registerUriScheme('other')).toBe(false);
+  await entries.registerFileType('smpb');
+  const bundles = ['hvkeyward', 'other', 'test-program-smpb'].map((kind) => join(folder, `${kind}.app`));
+  expect(registered).toEqual(bundles);
+  const read = (bundle: string, file: string) => readFileSync(join(bundle, 'Contents', file), 'utf8');
+  expect(read(bundles[0]!, 'Info.plist')).toContain(
+    '<key>CFBundleURLSchemes</key><array><string>hvkeyward</string></array>',
+  );
+  expect(read(bundles[2]!, 'Info.plist')).toContain(
+    '<key>CFBundleTypeExtensions</key><array><string>smpb</string></array>',
+  );
+});
+
 it('reports a scheme that the system did not take', async () => {
   const run = async () => {
     throw new Error('refused');

@@ -1,6 +1,8 @@
 import { mkdir, rename, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
+import findHandler from './darwin/find-handler.js?raw';
+import { type Openable, openerBundle } from './darwin/opener-bundle';
 import { type Run, run } from './run';
 import { escapeXml } from './xml';
 
@@ -8,6 +10,10 @@ import { escapeXml } from './xml';
 
 /** Stands before the address or file when the system starts the program to open one. */
 export const ADDRESS_FLAG = '--address';
+
+/** Tells macOS of an application bundle outside the usual folders. */
+const REGISTER_BUNDLE =
+  '/System/Library/Frameworks/CoreServices.framework/Frameworks/LaunchServices.framework/Support/lsregister';
 
 export interface SystemEntriesOptions {
   name: string;
@@ -28,7 +34,6 @@ export class SystemEntries {
     this.system = options.system ?? process.platform;
   }
 
-  /** macOS takes schemes only from the description file of an application bundle. */
   async registerUriScheme(scheme: string): Promise<boolean> {
     try {
       if (this.system === 'linux') {
@@ -43,6 +48,8 @@ export class SystemEntries {
         await this.run('reg', ['add', key, '/ve', '/d', `URL:${scheme}`, '/f']);
         await this.run('reg', ['add', key, '/v', 'URL Protocol', '/d', '', '/f']);
         await this.registerOpenCommand(key);
+      } else if (this.system === 'darwin') {
+        await this.installOpener(scheme, { scheme });
       }
       return await this.isUriSchemeRegistered(scheme);
     } catch {
@@ -50,9 +57,8 @@ export class SystemEntries {
     }
   }
 
-  /** macOS takes kinds of files, too, only from the description file of an application bundle. */
   async registerFileType(extension: string): Promise<void> {
-    const kind = `${this.options.name.toLowerCase().replaceAll(' ', '-')}-${extension}`;
+    const kind = `${this.fileName}-${extension}`;
     if (this.system === 'linux') {
       const type = `application/x-${kind}`;
       const types = join(dataFolder(), 'mime');
@@ -72,7 +78,30 @@ export class SystemEntries {
       const classes = 'HKCU\\Software\\Classes';
       await this.registerOpenCommand(`${classes}\\${kind}`);
       await this.run('reg', ['add', `${classes}\\.${extension}`, '/ve', '/d', kind, '/f']);
+    } else if (this.system === 'darwin') {
+      await this.installOpener(kind, { extension });
     }
+  }
+
+  /** macOS takes schemes and kinds of files only from the description of an application bundle. */
+  private async installOpener(kind: string, openable: Openable): Promise<void> {
+    const { name, command, environment = {} } = this.options;
+    const variables = Object.entries(environment).map(([key, value]) => `${key}=${value}`);
+    const start = ['/usr/bin/env', ...variables, ...command, ADDRESS_FLAG];
+    const bundle = this.openerOf(kind);
+    const files = openerBundle(name, `${this.fileName}.${kind}`, openable, start);
+    for (const [path, { text, isProgram }] of Object.entries(files)) {
+      await write(join(bundle, path), text, isProgram ? 0o755 : undefined);
+    }
+    await this.run(REGISTER_BUNDLE, ['-f', bundle]);
+  }
+
+  private openerOf(kind: string): string {
+    return join(homedir(), 'Library', 'Application Support', this.fileName, `${kind}.app`);
+  }
+
+  private get fileName(): string {
+    return this.options.name.toLowerCase().replaceAll(' ', '-');
   }
 
   /** Windows puts what it opens in place of "%1". */
@@ -87,7 +116,10 @@ export class SystemEntries {
         const handler = await this.run('xdg-mime', ['query', 'default', `x-scheme-handler/${scheme}`]);
         return handler.trim() === `${scheme}.desktop`;
       }
-      if (this.system !== 'win32') return false;
+      if (this.system === 'darwin') {
+        const handler = await this.run('osascript', ['-l', 'JavaScript', '-e', findHandler, `${scheme}:`]);
+        return handler.trim() === this.openerOf(scheme);
+      }
       const command = await this.run('reg', [
         'query',
         `HKCU\\Software\\Classes\\${scheme}\\shell\\open\\command`,
@@ -99,8 +131,8 @@ export class SystemEntries {
   }
 
   async openAtLogin(): Promise<void> {
-    const { name, command, environment = {} } = this.options;
-    const fileName = name.toLowerCase().replaceAll(' ', '-');
+    const { command, environment = {} } = this.options;
+    const { fileName } = this;
     if (this.system === 'linux') {
       await write(join(configFolder(), 'autostart', `${fileName}.desktop`), this.desktopEntry());
     } else if (this.system === 'darwin') {
@@ -152,8 +184,8 @@ function quoteForDesktopEntry(text: string): string {
 const dataFolder = () => process.env['XDG_DATA_HOME'] || join(homedir(), '.local', 'share');
 const configFolder = () => process.env['XDG_CONFIG_HOME'] || join(homedir(), '.config');
 
-async function write(file: string, text: string): Promise<void> {
+async function write(file: string, text: string, mode?: number): Promise<void> {
   await mkdir(dirname(file), { recursive: true });
-  await writeFile(`${file}.new`, text);
+  await writeFile(`${file}.new`, text, { mode });
   await rename(`${file}.new`, file);
 }

@@ -1,5 +1,7 @@
+import { spawn } from 'node:child_process';
 import { existsSync } from 'node:fs';
-import { MainLoop } from './objective-c.mjs';
+import { pathToFileURL } from 'node:url';
+import { MainLoop, scriptName } from './objective-c.mjs';
 
 /** What the system has of the classes that the program's script uses, and what the person at the screen sees of them. */
 
@@ -138,6 +140,58 @@ export function createSystem(send) {
     post(NSNotificationCenter, 'NSFileHandleDataAvailableNotification', standardInput);
   }
 
+  class NSURL extends NSObject {
+    static methods = {
+      '+URLWithString:': ['id', 'id'],
+      '-isFileURL': ['bool'],
+      '-path': ['id'],
+      '-absoluteString': ['id'],
+    };
+
+    static URLWithString(text) {
+      const url = new NSURL();
+      url.url = new URL(text);
+      return url;
+    }
+
+    isFileURL() {
+      return this.url.protocol === 'file:';
+    }
+
+    path() {
+      return decodeURIComponent(this.url.pathname);
+    }
+
+    absoluteString() {
+      return this.url.href;
+    }
+  }
+
+  class NSTask extends NSObject {
+    static methods = { '+launchedTaskWithLaunchPath:arguments:': ['id', 'id', 'id'] };
+
+    static launchedTaskWithLaunchPathArguments(path, args) {
+      if (!Array.isArray(args) || args.some((one) => typeof one !== 'string'))
+        throw new TypeError('Not texts');
+      spawn(path, args, { stdio: 'ignore', detached: true }).unref();
+      return new NSTask();
+    }
+  }
+
+  class NSWorkspace extends NSObject {
+    static framework = 'AppKit';
+    static methods = { '+sharedWorkspace': ['id'], '-URLForApplicationToOpenURL:': ['id', 'id'] };
+
+    static sharedWorkspace() {
+      return new NSWorkspace();
+    }
+
+    URLForApplicationToOpenURL({ url }) {
+      const handler = process.env[`MAC_HANDLER_OF_${url.protocol.slice(0, -1)}`];
+      return handler ? NSURL.URLWithString(pathToFileURL(handler).href) : null;
+    }
+  }
+
   class NSUserDefaults extends NSObject {
     static methods = { '+standardUserDefaults': ['id'], '-stringForKey:': ['id', 'id'] };
 
@@ -258,6 +312,7 @@ export function createSystem(send) {
       '-setActivationPolicy:': ['bool', 'integer'],
       '-dockTile': ['id'],
       '-terminate:': ['void', 'id'],
+      '-performSelector:withObject:afterDelay:': ['void', 'SEL', 'id', 'double'],
       '-run': ['void'],
     };
     tile = new NSDockTile();
@@ -277,6 +332,10 @@ export function createSystem(send) {
 
     terminate() {
       process.exit(0);
+    }
+
+    performSelectorWithObjectAfterDelay(selector, object, seconds) {
+      setTimeout(() => this[scriptName(selector)](object), seconds * 1000);
     }
 
     run() {
@@ -373,7 +432,18 @@ export function createSystem(send) {
   return {
     classes: [
       ...[NSObject, NSString, NSData, NSFileHandle, NSNotificationCenter, NSDistributedNotificationCenter],
-      ...[NSUserDefaults, NSImage, NSMenuItem, NSMenu, NSStatusBarButton, NSStatusItem, NSStatusBar],
+      ...[
+        NSURL,
+        NSTask,
+        NSWorkspace,
+        NSUserDefaults,
+        NSImage,
+        NSMenuItem,
+        NSMenu,
+        NSStatusBarButton,
+        NSStatusItem,
+        NSStatusBar,
+      ],
       ...[NSDockTile, NSApplication, NSUserNotification, NSUserNotificationCenter],
     ],
     values,
@@ -437,6 +507,12 @@ export function createSystem(send) {
       useColours(isDark) {
         screen.isDark = isDark;
         post(NSDistributedNotificationCenter, 'AppleInterfaceThemeChangedNotification');
+      },
+      open(addresses) {
+        const delegate = kept(application, 'delegate');
+        if (!delegate.answersTo('application:openURLs:')) throw new Error('This script opens nothing');
+        const urls = addresses.map((address) => NSURL.URLWithString(address));
+        setImmediate(() => delegate.receive('application:openURLs:', application, urls));
       },
       /** The end of the session, or "Quit" in the dock. */
       quit: () => application.terminate(),

@@ -26,6 +26,8 @@ interface Deeds {
   clickDock: [];
   answerNotice: [answer: { title: string; part: 'text' | 'button' }];
   useColours: [isDark: boolean];
+  /** The system hands these to the bundle whose script has started last. */
+  open: [addresses: string[]];
   quit: [];
   crash: [];
 }
@@ -49,11 +51,13 @@ const PATIENCE_MS = 20_000;
 
 /** Puts an `osascript` that uses the screen into the folder, which belongs on PATH. */
 export async function startMacScreen(programs: string): Promise<MacScreen> {
-  let latest: Socket | undefined;
-  const waiting: ((line: string) => void)[] = [];
+  const scripts: { socket: Socket; waiting: ((line: string) => void)[] }[] = [];
   const server = createServer((socket) => {
-    latest = socket.on('close', () => {
-      if (latest === socket) latest = undefined;
+    const waiting: ((line: string) => void)[] = [];
+    const entry = { socket, waiting };
+    scripts.push(entry);
+    socket.on('close', () => {
+      scripts.splice(scripts.indexOf(entry), 1);
       for (const settle of waiting.splice(0)) settle('{"error":"The script has ended"}');
     });
     socket.on('error', () => undefined);
@@ -67,8 +71,9 @@ export async function startMacScreen(programs: string): Promise<MacScreen> {
   chmodSync(program, 0o755);
 
   const ask = async (...deed: unknown[]): Promise<unknown> => {
-    const socket = latest;
-    if (!socket) throw new Error('No script runs');
+    const latest = scripts.at(-1);
+    if (!latest) throw new Error('No script runs');
+    const { socket, waiting } = latest;
     const line = new Promise<string>((resolve) => waiting.push(resolve));
     socket.write(`${JSON.stringify(deed)}\n`);
     const { value, error } = JSON.parse(await line) as { value?: unknown; error?: string };
@@ -99,11 +104,11 @@ export async function startMacScreen(programs: string): Promise<MacScreen> {
       await ask('chooseFromTray', path);
     },
     get isInUse() {
-      return latest !== undefined;
+      return scripts.length > 0;
     },
     close() {
       server.close();
-      latest?.destroy();
+      for (const { socket } of scripts) socket.destroy();
     },
   };
 }

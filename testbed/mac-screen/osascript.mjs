@@ -1,13 +1,16 @@
+import { readFileSync } from 'node:fs';
 import { connect } from 'node:net';
 import { createInterface } from 'node:readline';
 import { createSystem } from './app-kit.mjs';
 import { Bridge, MainLoop } from './objective-c.mjs';
 
-/** Plays `osascript -l JavaScript -e TEXT ARGUMENTS…` of macOS, with a screen that a test looks at from outside. */
+/** Plays `osascript -l JavaScript` of macOS, with a screen that a test looks at from outside. */
 
-const [option, language, form, text, ...args] = process.argv.slice(2);
-if (option !== '-l' || language !== 'JavaScript' || form !== '-e')
-  throw new Error('Unknown way to call osascript');
+const [option, language, ...rest] = process.argv.slice(2);
+if (option !== '-l' || language !== 'JavaScript') throw new Error('Unknown way to call osascript');
+const isText = rest[0] === '-e';
+const text = isText ? rest[1] : readFileSync(rest[0], 'utf8');
+const args = rest.slice(isText ? 2 : 1);
 
 const { classes, values, person, receive } = createSystem((bytes) => process.stdout.write(bytes));
 try {

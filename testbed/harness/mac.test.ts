@@ -1,0 +1,64 @@
+import { spawn } from 'node:child_process';
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
+import { type Machine, startMachine } from '../../platform/desktop/fixture/machine';
+import { type MacScreen, startMacScreen } from '../mac-screen';
+import { type RunningWorld, startWorld } from '../world';
+import { type RunningProgram, startProgram } from './running-program';
+
+/** The built program on a machine that it takes for a Mac: menu bar, notices, dock, and what the system opens. */
+
+let machine: Machine;
+let world: RunningWorld;
+let screen: MacScreen;
+let program: RunningProgram;
+const eventually = <T>(check: () => T | Promise<T>) => vi.waitFor(check, { timeout: 50_000, interval: 50 });
+
+beforeAll(async () => {
+  machine = await startMachine();
+  world = await startWorld({ folder: join(machine.home, 'world') });
+  screen = await startMacScreen(join(machine.home, 'programs'));
+  const application = join(machine.home, '.halvern-keyward');
+  mkdirSync(application);
+  const signIn = [{ hostUrl: world.address, accountId: world.state.authConfigs[0]!.extAcctId }];
+  writeFileSync(join(application, 'extra-conf.json'), JSON.stringify({ signIn }));
+  process.env['NODE_OPTIONS'] = `--import=${join(import.meta.dirname, '../mac-screen/pose-as-mac.mjs')}`;
+  program = startProgram();
+});
+
+afterAll(async () => {
+  program?.quit();
+  await program?.exit;
+  screen?.close();
+  await world?.stop();
+  await machine?.stop();
+});
+
+beforeEach(({ onTestFailed }) => {
+  onTestFailed(() => console.log(program.output().slice(-8_000)));
+});
+
+it('offers to sign in with a notice, whose button opens the browser', async () => {
+  const title = 'Sign in required';
+  await eventually(async () => expect((await screen.look()).notices).toMatchObject([{ title }]));
+  await screen.does('answerNotice', { title, part: 'button' });
+  await eventually(() => expect(machine.openedLinks()).toEqual([expect.stringContaining(world.address)]));
+});
+
+it('opens the dashboard for an address that the system hands to its bundle, and shows the dock icon', async () => {
+  expect((await screen.look()).dock.isVisible).toBe(false);
+  const bundle = join(machine.home, 'Library/Application Support/halvern-keyward/hvkeyward.app');
+  const opener = spawn(join(bundle, 'Contents/MacOS/opener'), { stdio: 'ignore' });
+  const hasEnded = new Promise((resolve) => opener.on('exit', resolve));
+  await eventually(() => screen.does('open', ['hvkeyward://dashboard']));
+  await hasEnded;
+  await eventually(() => program.page());
+  await eventually(async () => expect((await screen.look()).dock).toMatchObject({ isVisible: true }));
+});
+
+it('ends with "Exit" in the menu, and so does what it has started', async () => {
+  await screen.choose('Exit');
+  expect(await program.exit).toBe(1);
+  await eventually(() => expect(screen.isInUse).toBe(false));
+});
