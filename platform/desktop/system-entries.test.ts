@@ -1,7 +1,9 @@
-import { readFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { join } from 'node:path';
-import { expect, it } from 'vitest';
+import { delimiter, join } from 'node:path';
+import { expect, it, onTestFinished, vi } from 'vitest';
+import { startMacScreen } from '../../testbed/mac-screen';
+import { run as runNow } from './run';
 import { SystemEntries } from './system-entries';
 
 const name = 'Test Program';
@@ -40,10 +42,19 @@ it('has Windows open a kind of file with the program', async () => {
 
 it('has macOS hand addresses and files to a bundle that starts the program', async () => {
   const folder = join(homedir(), 'Library/Application Support/test-program');
+  const programs = mkdtempSync(join(homedir(), 'programs-'));
+  const screen = await startMacScreen(programs);
+  onTestFinished(() => {
+    screen.close();
+    vi.unstubAllEnvs();
+  });
+  vi.stubEnv('PATH', `${programs}${delimiter}${process.env['PATH']}`);
+  vi.stubEnv('MAC_HANDLER_OF_hvkeyward', `${folder}/hvkeyward.app`);
   const registered: string[] = [];
   const run = async (program: string, args: string[]) => {
-    if (program !== 'osascript') registered.push(args.at(-1)!);
-    return `${folder}/hvkeyward.app\n`;
+    if (program === 'osascript') return runNow(program, args);
+    registered.push(args.at(-1)!);
+    return '';
   };
   const command = [process.execPath, "/it's here/main.js"];
   const entries = new SystemEntries({ name, command, system: 'darwin', run });

@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
@@ -46,15 +47,27 @@ it('offers to sign in with a notice, whose button opens the browser', async () =
   await eventually(() => expect(machine.openedLinks()).toEqual([expect.stringContaining(world.address)]));
 });
 
-it('opens the dashboard for an address that the system hands to its bundle, and shows the dock icon', async () => {
+/** The system starts the program's bundle for it. */
+async function open(bundle: string, address: string): Promise<void> {
+  const folder = join(machine.home, 'Library/Application Support/halvern-keyward');
+  const opener = spawn(join(folder, bundle, 'Contents/MacOS/opener'), { stdio: 'ignore' });
+  const hasEnded = once(opener, 'exit');
+  await eventually(() => screen.does('open', [address]));
+  expect(await hasEnded).toEqual([0, null]);
+}
+
+it('opens the dashboard for an address, and shows it in the dock', async () => {
   expect((await screen.look()).dock.isVisible).toBe(false);
-  const bundle = join(machine.home, 'Library/Application Support/halvern-keyward/hvkeyward.app');
-  const opener = spawn(join(bundle, 'Contents/MacOS/opener'), { stdio: 'ignore' });
-  const hasEnded = new Promise((resolve) => opener.on('exit', resolve));
-  await eventually(() => screen.does('open', ['hvkeyward://dashboard']));
-  await hasEnded;
+  await open('hvkeyward.app', 'hvkeyward://dashboard');
   await eventually(() => program.page());
-  await eventually(async () => expect((await screen.look()).dock).toMatchObject({ isVisible: true }));
+  await eventually(async () => expect((await screen.look()).dock.isVisible).toBe(true));
+});
+
+it('takes a file, and only of its own kind', async () => {
+  await open('halvern-keyward-smpb.app', 'file:///some%20folder/$(id).txt');
+  await eventually(() =>
+    expect(program.output()).toContain('Unsupported file type, ignoring /some folder/$(id).txt'),
+  );
 });
 
 it('ends with "Exit" in the menu, and so does what it has started', async () => {

@@ -15,6 +15,7 @@ const args = rest.slice(isText ? 2 : 1);
 const { classes, values, person, receive } = createSystem((bytes) => process.stdout.write(bytes));
 try {
   console.log(new Bridge(classes, values).run(text, args));
+  process.exit();
 } catch (error) {
   if (!(error instanceof MainLoop)) throw error;
 }
