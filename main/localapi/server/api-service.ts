@@ -138,6 +138,12 @@ export class APIService extends Service {
     app.use(readBody);
     app.use(refuseDirectCalls);
 
+    // Other users' programs know the headers too: who gets a session is up to this one alone.
+    app.post('/api/v1/handshake', async (req, res, next) => {
+      if (await this.isValidRemoteUser(String(req.headers['x-hkw-request-port']))) next();
+      else res.status(404).json(REFUSAL);
+    });
+
     app.use(this.routes);
 
     app.get('/api/v1/connection/:remote', async (req, res) => {
