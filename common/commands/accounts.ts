@@ -1,10 +1,17 @@
 import type { DeviceSetting } from '../device-setting';
 import type { UserInfo } from '../user-info';
-import type { Command } from './command';
+import type { Command, RequestOptions } from './command';
 
 export interface AccountCommands {
   signin: Command<
-    { type: 'sso'; hostUrl: string; systemType?: string; accountId: string; domain?: string },
+    {
+      type: 'sso';
+      hostUrl: string;
+      systemType?: string;
+      accountId: string;
+      domain?: string;
+      options?: RequestOptions;
+    },
     SignInMembers
   >;
   syncUser: Command<{ userId: string }, SignInMembers>;

@@ -12,16 +12,22 @@ const service = () => AuthMgmtService.getInstance();
 const invalidUserId = () => t('error.api.invalid-userId');
 
 export const accountCommands: Handlers<'signin' | 'syncUser' | 'signOut' | 'userInfo' | 'deviceSetting'> = {
-  signin: withRecord({ url: undefined }, async ({ type, hostUrl, systemType, accountId, domain }) => {
-    if (type !== 'sso') return { success: false, error: '' };
-    return service().signin({
-      type,
-      hostUrl: text(hostUrl),
-      systemType: text(systemType) || undefined,
-      accountId: text(accountId),
-      domain: optional(domain, text),
-    });
-  }),
+  signin: withRecord(
+    { url: undefined },
+    async ({ type, hostUrl, systemType, accountId, domain, options }) => {
+      if (type !== 'sso') return { success: false, error: '' };
+      const account = {
+        type,
+        hostUrl: text(hostUrl),
+        systemType: text(systemType) || undefined,
+        accountId: text(accountId),
+        domain: optional(domain, text),
+      } as const;
+      // In the dashboard the user has typed the address.
+      const isClient = isRecord(options) && options.requestContext !== undefined;
+      return isClient ? service().signinForClient(account) : service().signin(account);
+    },
+  ),
 
   syncUser: withRecord(
     { url: undefined },

@@ -22,7 +22,9 @@ const LIFETIME_MS = 300_000;
 const INITIALIZE = `${COMMAND_PATH}initialize`;
 
 /** These learn who asks. */
-const COMMANDS_WITH_CONTEXT = ['postscript', 'postactions', 'certificate'].map((name) => COMMAND_PATH + name);
+const COMMANDS_WITH_CONTEXT = ['postscript', 'postactions', 'certificate', 'signin'].map(
+  (name) => COMMAND_PATH + name,
+);
 
 export enum SessionStatus {
   NEW,

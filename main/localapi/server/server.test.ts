@@ -13,6 +13,7 @@ import { LocalApiClient } from '../../../testbed/world/web-page/local-api-client
 import { CertManager } from '../../certops/cert-manager';
 import { Logger } from '../../core/logger';
 import { ShellExec } from '../../core/shell-exec';
+import { connectSignInHooks, type SignInHooks } from '../../server/sign-in/sign-in-hooks';
 import { AppContext } from '../../shell/app-context';
 import { connectLocalApi } from '../../shell/connect-localapi';
 import { connectTokens } from '../../shell/connect-tokens';
@@ -143,6 +144,15 @@ it('takes commands only from an initialised session that has not ended', async (
   vi.setSystemTime(Date.now() + 2_000);
   await expect(client.run('hello')).rejects.toThrow('Session Not Found');
   vi.useRealTimers();
+});
+
+it('starts no sign-in for a page before the user has agreed to its host', async () => {
+  const ask = vi.fn(async () => false);
+  connectSignInHooks({ confirmHost: ask } as Partial<SignInHooks> as SignInHooks);
+  const client = await LocalApiClient.open(address);
+  const account = { type: 'sso', hostUrl: 'https://page.example', accountId: 'a', options: {} };
+  expect(await client.run('signin', account)).toMatchObject({ success: false });
+  expect(ask).toHaveBeenCalledWith(account.hostUrl);
 });
 
 it('answers what it can not open without saying why', async () => {

@@ -7,6 +7,7 @@ import { ConfigManager } from '../../core/config/config-manager';
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
 import { Service } from '../../core/service';
+import { t } from '../../locales';
 import { DeviceManager } from '../device/device-manager';
 import { UserInfoManager } from '../records/user-info-manager';
 import { AuthManager } from './auth-manager';
@@ -24,6 +25,8 @@ export class AuthMgmtService extends Service {
   private static instance: AuthMgmtService | undefined;
   /** Of the latest operation. */
   private useCase: UseCase | 'SIGNOUT' = 'NEW';
+  /** The user is asked whether to trust a host. */
+  private isAsking = false;
 
   static override getInstance(): AuthMgmtService {
     AuthMgmtService.instance ??= new AuthMgmtService(
@@ -39,6 +42,12 @@ export class AuthMgmtService extends Service {
       if (!start.success) this.actionStatus = ActionStatus.FAIL;
       return start;
     });
+  }
+
+  /** The same for a client of the local API, which can be any web page. */
+  async signinForClient(parameter: SignInParameter): Promise<SignInStart> {
+    if (await this.isTrusted(parameter)) return this.signin(parameter);
+    return { success: false, error: t('error.login-operation-canceled') };
   }
 
   /** Registers this computer again for the user of a registration that has expired. */
@@ -129,12 +138,23 @@ export class AuthMgmtService extends Service {
     return result;
   }
 
-  /** Any page can open such a link, and whoever signs in at its host gives the host his trust. */
+  /** Any page can open such a link. */
   private async followLink(url: URL): Promise<SignInStart> {
     const parameter = parseSignInLink(url);
-    const { hostUrl } = parameter;
-    if (!isKnown(hostUrl) && !(await signInHooks.confirmHost(hostUrl))) return { success: true, error: '' };
-    return this.signin(parameter);
+    return (await this.isTrusted(parameter)) ? this.signin(parameter) : { success: true, error: '' };
+  }
+
+  /** Whoever signs in at a host gives it his trust, so he is asked about one that a stranger has named. */
+  private async isTrusted({ hostUrl }: SignInParameter): Promise<boolean> {
+    if (isKnown(hostUrl)) return true;
+    // A page could fill the screen with questions.
+    if (this.isAsking) return false;
+    this.isAsking = true;
+    try {
+      return await signInHooks.confirmHost(hostUrl);
+    } finally {
+      this.isAsking = false;
+    }
   }
 
   private run<R extends Result>(useCase: UseCase | 'SIGNOUT', work: () => Promise<R>): Promise<R | Result> {
