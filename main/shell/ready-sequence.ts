@@ -1,5 +1,7 @@
 import { release, version } from 'node:os';
+import { ActionType } from '../../common/enums';
 import { IPCMessage } from '../../common/ipc-message';
+import { uniqueActionId } from '../../common/notice';
 import { desktop } from '../../platform/desktop';
 import { startFolder } from '../../platform/host';
 import { defaultSession } from '../../platform/network';
@@ -9,7 +11,9 @@ import { ContextUtils } from '../core/context-utils';
 import { Logger } from '../core/logger';
 import { Misc } from '../core/misc';
 import { ProxyManager } from '../core/net/proxy-manager';
+import { notices } from '../core/notices';
 import { currentLanguage, t } from '../locales';
+import { ProfileManager } from '../server/records/profile-manager';
 import { TokenManager } from '../token/token-manager';
 import { AppContext } from './app-context';
 import { handleError } from './critical-error';
@@ -43,6 +47,7 @@ const STEPS: readonly [label: string, step: (startMs: number) => unknown][] = [
   ['5) Show rerun notification for failed postscripts if required', showRerunNotification],
   ['6) Try device token login', checkDeviceToken],
   ['7) Notify for sign-in if configured', notifyForSignIn],
+  ['8) Clean up notification', withdrawEnrollments],
   ['9) App Ready Message ', tellReady],
   ['10) Handle command line argument (custom URI or SMPB decryption)', handleCommandLine],
 ];
@@ -126,6 +131,17 @@ async function notifyForSignIn(): Promise<void> {
     log.error(
       `AppEvent[ready]:Caught exception while checking sign-in configuration${Misc.getErrMsg(error)}`,
     );
+  }
+}
+
+/** An offer to enroll may be older than the decision that the profile's certificates are imported. */
+async function withdrawEnrollments(): Promise<void> {
+  try {
+    for (const { id, isForImport } of await ProfileManager.getInstance().getAll()) {
+      if (isForImport) notices.removeUnique(uniqueActionId(ActionType.EnrollCertAction, id));
+    }
+  } catch (error) {
+    log.error(`AppEvent[ready]:8) The profiles can't be read: ${Misc.getErrMsg(error)}`);
   }
 }
 

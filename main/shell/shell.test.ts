@@ -1,5 +1,6 @@
 import { createServer, type Server } from 'node:http';
 import { beforeAll, describe, expect, it, vi } from 'vitest';
+import type { CertProfileRecord } from '../../common/cert-profile';
 import type { PartialConfiguration } from '../../common/configuration';
 import { UserType } from '../../common/enums';
 import { IPCMessage } from '../../common/ipc-message';
@@ -8,10 +9,13 @@ import { ExitError, RecordingDesktop, type RecordingWindow } from '../../platfor
 import type { MenuItem } from '../../platform/desktop/types';
 import { configure, keyStore } from '../../testbed/harness/key-stores';
 import { makeToken, PIN, SO_PIN } from '../../testbed/harness/tokens';
+import { NotifyManager } from '../automation/notices/notify-manager';
+import type { Cached } from '../core/cache';
 import { ConfigManager } from '../core/config/config-manager';
 import { Logger } from '../core/logger';
 import { type CmdResponse, ShellExec } from '../core/shell-exec';
 import { dispatcherPort, LOCAL_PORTS, listen } from '../localapi/server/ports';
+import { ProfileManager } from '../server/records/profile-manager';
 import { DeviceToken } from '../token/kinds/device-token';
 import { TokenManager } from '../token/token-manager';
 import { AppContext } from './app-context';
@@ -109,10 +113,15 @@ describe('The running program', () => {
     // One step fails, and the later ones run all the same.
     vi.spyOn(context(), 'initialize').mockRejectedValueOnce(new Error('no memory'));
     const checkDeviceToken = vi.spyOn(DeviceToken.prototype, 'verifyLoginAndUpdatePin');
+    const profiles = [{ id: 'p1', isForImport: true }, { id: 'p2' }] as Cached<CertProfileRecord>[];
+    vi.spyOn(ProfileManager.getInstance(), 'getAll').mockResolvedValue(profiles);
+    const withdraw = vi.spyOn(NotifyManager.getInstance(), 'removeUnique');
     desktop.start();
     await eventually(() => expect(lines.join('\n')).toContain('Now Application is ready'));
     expect(await checkDeviceToken.mock.results[0]?.value).toEqual({ success: false, error: '' });
     expect(desktop.boxes.at(-1)).toMatchObject({ type: 'error', message: 'no memory' });
+    const offers = withdraw.mock.calls.flat().filter((id) => id.startsWith('EnrollCertAction'));
+    expect(offers).toEqual(['EnrollCertAction-p1']);
     await context().reload();
   });
 
