@@ -16,13 +16,14 @@ export class APIHandler {
 
   /** Throws what the command throws: the caller makes a reply of it. */
   async handle(command: string, parameter?: unknown): Promise<AnyReply> {
-    log.debug(`handle():ENTER ${command}`);
-    if (log.isSillyEnabled()) log.silly(`handle():parameter=${toLogText(parameter)}`);
     const run = commands.get(command);
     if (!run) {
-      log.error(`process(): Unknown Command:${command}`);
+      // A client can send megabytes, and lines of its own making.
+      log.error(`process(): Unknown Command:${toLogText(command.slice(0, 100))}`);
       return { success: false, command, error: 'Unknown Command' };
     }
+    log.debug(`handle():ENTER ${command}`);
+    if (log.isSillyEnabled()) log.silly(`handle():parameter=${toLogText(parameter)}`);
     const { success, ...members } = await run(parameter ?? undefined);
     const reply = { success, command, ...members };
     if (log.isSillyEnabled()) log.silly(`handle():reply=${toLogText(reply)}`);

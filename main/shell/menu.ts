@@ -5,6 +5,7 @@ import { UpdateService } from '../automation/updates/update-service';
 import { ConfigManager } from '../core/config/config-manager';
 import { LANG_MAP } from '../core/context-utils';
 import { Logger } from '../core/logger';
+import { Misc } from '../core/misc';
 import { startTranslator, t } from '../locales';
 import { AppContext } from './app-context';
 import { IPCClient } from './ipc-client';
@@ -89,8 +90,12 @@ export class DefaultMenu {
 
   static async clickAbout(): Promise<void> {
     const { productName, version, aboutIconPath } = AppContext.getInstance();
-    const copyright = t('about.copyright', { endyear: String(new Date().getFullYear()) });
-    await desktop().showAboutPanel({ name: productName, version, copyright, icon: aboutIconPath });
+    await desktop().showAboutPanel({
+      name: productName,
+      version: Misc.isMac() ? `${version} (${process.arch})` : version,
+      copyright: t('about.copyright', { endyear: String(new Date().getFullYear()) }),
+      icon: aboutIconPath,
+    });
   }
 
   static async changeLang(langCode: string): Promise<void> {

@@ -1,8 +1,11 @@
 import { ContextUtils } from '../../core/context-utils';
 import { Manager } from '../../core/manager';
 import { Misc } from '../../core/misc';
-import { ShellExec } from '../../core/shell-exec';
+import { type RunOptions, ShellExec } from '../../core/shell-exec';
 import { t } from '../../locales';
+
+/** Any client can ask, and a directory that doesn't answer would hold up every other command of the program. */
+const LIMIT: RunOptions = { options: { timeout: 120_000 } };
 
 const SID = /^S-\d-(\d+-){1,14}\d+$/;
 
@@ -31,6 +34,7 @@ export class LocalInfoManager extends Manager {
     if (!Misc.isWin() && !Misc.isMac()) throw new Error(t('error.mac-win-supported'));
     const command = Misc.isWin() ? 'dsregcmd /status' : 'dsconfigad -show';
     const { success, stdout, error } = await ShellExec.getInstance().runCmd(command, {
+      ...LIMIT,
       shellType: Misc.isWin() ? 'cmd' : 'sh',
     });
     if (!success) throw new Error(`Failed to obtain AD Domain Name with error=${error}`);
@@ -60,6 +64,7 @@ export class LocalInfoManager extends Manager {
 /** An empty text when the account isn't one of the domain. */
 async function findSidOnWindows(domain: string): Promise<string> {
   const { success, stdout } = await ShellExec.getInstance().runCmd('whoami /user', {
+    ...LIMIT,
     shellType: 'powershell',
   });
   const account = `${domain}\\${process.env.USERNAME}`.toLowerCase();
@@ -70,12 +75,10 @@ async function findSidOnWindows(domain: string): Promise<string> {
 
 async function findSidOnMac(domain: string): Promise<string> {
   const account = `${ContextUtils.getUsername()}@${domain}`;
-  const { success, stdout, error } = await ShellExec.getInstance().runCmd([
-    'dsmemberutil',
-    'getsid',
-    '-U',
-    account,
-  ]);
+  const { success, stdout, error } = await ShellExec.getInstance().runCmd(
+    ['dsmemberutil', 'getsid', '-U', account],
+    LIMIT,
+  );
   if (!success) throw new Error(`Failed to obtain SID with error=${error}`);
   return stdout.trim();
 }

@@ -59,7 +59,7 @@ it.each([
     expect(result).toEqual({ success: error === '', error, info });
     if (platform === 'mac' && outputs.length === 2) {
       const account = `${ContextUtils.getUsername()}@corp.example`;
-      expect(runCmd).toHaveBeenLastCalledWith(['dsmemberutil', 'getsid', '-U', account]);
+      expect(runCmd).toHaveBeenLastCalledWith(['dsmemberutil', 'getsid', '-U', account], expect.anything());
     }
   },
 );

@@ -9,7 +9,7 @@ export class IPCHandleCommand extends IPCCmd {
     if (parameter?.type !== 'Command') return this.failed();
     const { command, parameter: argument } = JSON.parse(String(parameter.command));
     const result = await APIHandler.getInstance()
-      .handle(command, argument)
+      .handle(String(command), argument)
       .catch((error: unknown) => ({ success: false, error: Misc.getErrMsg(error) }));
     return this.done({ type: 'Command', success: true, error: '', result: JSON.stringify(result) });
   }
