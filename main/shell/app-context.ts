@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import AsyncLock from 'async-lock';
 import type { OverlayMessage } from '../../common/channels';
 import { desktop } from '../../platform/desktop';
-import type { DesktopWindow, Menu, Tray } from '../../platform/desktop/types';
+import type { DesktopWindow, Menu } from '../../platform/desktop/types';
 import { appPaths, appVersion } from '../../platform/host';
 import { NotifyManager } from '../automation/notices/notify-manager';
 import { APP_ID } from '../core/build-settings';
@@ -11,6 +11,7 @@ import { ConfigManager } from '../core/config/config-manager';
 import { Logger } from '../core/logger';
 import { Misc } from '../core/misc';
 import { t } from '../locales';
+import { TrayIcon } from './tray-icon';
 
 const log = Logger.getLogger('AppContext');
 
@@ -47,13 +48,11 @@ export class AppContext {
 
   initialized = false;
   activated = false;
-  tray: Tray | undefined;
-  private trayImage = '';
+  tray: TrayIcon | undefined;
   dashboard: DesktopWindow | undefined;
   dashboardLoaded = false;
 
   private readonly lock = new AsyncLock();
-  private buildMenu: () => Menu = () => [];
   /** Close windows whose tokens a reload takes away. */
   readonly windowsToClose: (() => void)[] = [];
 
@@ -127,34 +126,16 @@ export class AppContext {
   }
 
   createTray(buildMenu: () => Menu): void {
-    if (this.tray) return;
-    this.buildMenu = buildMenu;
-    this.trayImage = this.trayIconPath + trayImage(false);
-    const tray = desktop().createTray(this.trayImage);
-    this.tray = tray;
-    desktop().on('theme-changed', NotifyManager.getInstance().periodic);
-    tray.setToolTip(this.productName);
-    this.updateMenu();
-    tray.on('click', async () => {
-      if (this.dashboard) {
-        this.focusDashboard();
-        await Misc.sleep(MENU_AFTER_FOCUS_MS);
-      }
-      tray.popUpContextMenu();
-    });
-    ConfigManager.getInstance().onChange((next, previous) => {
-      if (JSON.stringify(next.setting) !== JSON.stringify(previous.setting)) this.updateMenu();
+    this.tray ??= new TrayIcon(this.trayIconPath, this.productName, buildMenu, async () => {
+      if (!this.dashboard) return;
+      this.focusDashboard();
+      await Misc.sleep(MENU_AFTER_FOCUS_MS);
     });
   }
 
-  /** Its image tells of unread notices. */
   async updateTrayIcon(): Promise<void> {
     const count = await NotifyManager.getInstance().getUnreadCount();
-    const image = this.trayIconPath + trayImage(count > 0);
-    // This is called every few seconds, and a desktop draws whatever it is told.
-    if (image === this.trayImage) return;
-    this.trayImage = image;
-    this.tray?.setImage(image);
+    this.tray?.showUnread(count > 0);
   }
 
   /** The number of unread notices, on the dock or on the dashboard's taskbar button. */
@@ -167,7 +148,7 @@ export class AppContext {
   }
 
   updateMenu(): void {
-    this.tray?.setContextMenu(this.buildMenu());
+    this.tray?.updateMenu();
   }
 
   /** Opens the dashboard if needed, and brings it to the front once its page has loaded. */
@@ -268,12 +249,6 @@ export class AppContext {
     }
     log.debug(`initialize():PATH=${process.env.PATH}`);
   }
-}
-
-function trayImage(hasUnread: boolean): string {
-  if (!Misc.isMac()) return hasUnread ? 'hv-blue-256-with-badge.png' : 'hv-blue-256.png';
-  if (!hasUnread) return 'IconTemplate.png';
-  return desktop().isDark ? 'IconWithBadgeWhite.png' : 'IconWithBadgeBlack.png';
 }
 
 async function waitUntil(isReached: () => boolean): Promise<void> {

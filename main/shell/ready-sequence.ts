@@ -38,16 +38,23 @@ const STEPS: readonly [label: string, step: (startMs: number) => unknown][] = [
   ],
   [
     '4) Get HVL(Token|Provider) registration status and notify if required and sync certificates.',
-    () => quietly(checkKeyStoreRegistration),
+    // The token's page shows what is wrong with a registration.
+    quietly('Registration status unknown: ', checkKeyStoreRegistration),
   ],
   [
     '4b) Get QRE(Token|Provider) registration status and notify if required',
-    () => quietly(checkAgentRegistration),
+    quietly('Registration status unknown: ', checkAgentRegistration),
   ],
   ['5) Show rerun notification for failed postscripts if required', showRerunNotification],
-  ['6) Try device token login', checkDeviceToken],
-  ['7) Notify for sign-in if configured', notifyForSignIn],
-  ['8) Clean up notification', withdrawEnrollments],
+  [
+    '6) Try device token login',
+    quietly('6) Caught exception while trying to login with HVL token: ', checkDeviceToken),
+  ],
+  [
+    '7) Notify for sign-in if configured',
+    quietly('Caught exception while checking sign-in configuration', offerSignIn),
+  ],
+  ['8) Clean up notification', quietly("8) The profiles can't be read: ", withdrawEnrollments)],
   ['9) App Ready Message ', tellReady],
   ['10) Handle command line argument (custom URI or SMPB decryption)', handleCommandLine],
 ];
@@ -98,50 +105,25 @@ async function prepare(): Promise<void> {
   );
 }
 
-/** The token's page shows what is wrong with a registration, so no message box needs to. */
-async function quietly(check: () => Promise<void>): Promise<void> {
-  try {
-    await check();
-  } catch (error) {
-    log.error(`AppEvent[ready]:Registration status unknown: ${Misc.getErrMsg(error)}`);
-  }
+/** A step whose failure the user can do nothing about: only the log hears of it. */
+function quietly(complaint: string, step: () => Promise<void>): () => Promise<void> {
+  return () => step().catch((error) => log.error(`AppEvent[ready]:${complaint}${Misc.getErrMsg(error)}`));
 }
 
-/** The user can do nothing about a device token that refuses, so only the log hears of it. */
 async function checkDeviceToken(): Promise<void> {
   const token = TokenManager.getInstance().getDeviceToken();
   if (!token) {
     log.info('AppEvent[ready]:6) No device token, skipping its login');
     return;
   }
-  try {
-    const result = await token.verifyLoginAndUpdatePin();
-    log.info(`AppEvent[ready]:6) result=${JSON.stringify(result)}`);
-  } catch (error) {
-    const reason = Misc.getErrMsg(error);
-    log.error(`AppEvent[ready]:6) Caught exception while trying to login with HVL token: ${reason}`);
-  }
-}
-
-/** Without a device token, for instance, nobody can sign in anyway. */
-async function notifyForSignIn(): Promise<void> {
-  try {
-    await offerSignIn();
-  } catch (error) {
-    log.error(
-      `AppEvent[ready]:Caught exception while checking sign-in configuration${Misc.getErrMsg(error)}`,
-    );
-  }
+  const result = await token.verifyLoginAndUpdatePin();
+  log.info(`AppEvent[ready]:6) result=${JSON.stringify(result)}`);
 }
 
 /** An offer to enroll may be older than the decision that the profile's certificates are imported. */
 async function withdrawEnrollments(): Promise<void> {
-  try {
-    for (const { id, isForImport } of await ProfileManager.getInstance().getAll()) {
-      if (isForImport) notices.removeUnique(uniqueActionId(ActionType.EnrollCertAction, id));
-    }
-  } catch (error) {
-    log.error(`AppEvent[ready]:8) The profiles can't be read: ${Misc.getErrMsg(error)}`);
+  for (const { id, isForImport } of await ProfileManager.getInstance().getAll()) {
+    if (isForImport) notices.removeUnique(uniqueActionId(ActionType.EnrollCertAction, id));
   }
 }
 

@@ -1,0 +1,69 @@
+import { desktop } from '../../platform/desktop';
+import { Logger } from '../core/logger';
+import { Misc } from '../core/misc';
+import { ShellExec } from '../core/shell-exec';
+import { APIDispatcher } from '../localapi/server/api-dispatcher';
+import { ALL_PORTS_IN_USE, APIService } from '../localapi/server/api-service';
+import { t } from '../locales';
+
+/** Whether this process may run at all. Each check ends the program when it may not, after a box that says why. */
+
+const log = Logger.getLogger('Main');
+
+const POWERSHELL_PROBE = '[string]$PSVersionTable.PSVersion.Major';
+const POWERSHELL_MAJOR = 5;
+
+type Refusal =
+  | 'app-has-already-been-launched'
+  | 'old-app-is-running'
+  | 'app-port-is-not-available'
+  | 'powershell-required';
+
+export async function requireSingleInstance(): Promise<void> {
+  if (await desktop().requestSingleInstanceLock()) return;
+  log.error('init: the app has already been launched');
+  // On Windows it is answer enough that the running instance has received the command line.
+  if (Misc.isWin()) desktop().exit(1);
+  await refuse('app-has-already-been-launched');
+}
+
+/** The users of a machine share the ports of the local API. */
+export async function requireApiPorts(): Promise<void> {
+  const { host, port } = APIDispatcher.getInstance();
+  const dispatcher = await APIDispatcher.isOldAppRunning(host, port);
+  if (!dispatcher.success) {
+    log.error(`APIDispatcher.isOldAppRunning(): Failed with [${dispatcher.error}]`);
+    await refuse('old-app-is-running');
+  }
+  const own = await APIService.canStart(host);
+  if (own.success) return;
+  log.error(`APIService.canStart(): Failed with [${own.error}]`);
+  if (own.error === ALL_PORTS_IN_USE) await refuse('app-port-is-not-available');
+  APIService.setDuplicated(true);
+}
+
+export async function requirePowerShell(): Promise<void> {
+  const { error, code, stdout } = await ShellExec.getInstance().runCmd(POWERSHELL_PROBE, {
+    shellType: 'powershell',
+  });
+  log.info(`init: PowerShell probe: stdout=${stdout}, error=${error}, code=${code}`);
+  const reason = findPowerShellFault(stdout.trim(), error, code);
+  if (reason === undefined) {
+    log.info('init: Windows PowerShell v5.x detected');
+    return;
+  }
+  log.error(`init: Could not detect Windows PowerShell v5.x: ${reason}`);
+  await refuse('powershell-required');
+}
+
+function findPowerShellFault(output: string, error: string, code: number | undefined): string | undefined {
+  if (error !== '') return error;
+  if (code !== 0 || output === '') return `PowerShell exited with code ${code}`;
+  if (!/^\d+$/.test(output)) return 'Could not parse PowerShell major version';
+  return Number(output) === POWERSHELL_MAJOR ? undefined : 'Required PowerShell not found';
+}
+
+async function refuse(dialog: Refusal): Promise<never> {
+  await desktop().showErrorBox(t(`dialog.error.${dialog}.title`), t(`dialog.error.${dialog}.message`));
+  return desktop().exit(1);
+}
