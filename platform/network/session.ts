@@ -5,65 +5,23 @@ import { assertCertificate, type CertificateHook } from './certificate-check';
 import { encrypt, openSocket, openTunnel } from './connection';
 import { isOnline } from './host-network';
 import { NetError, toNetError } from './net-error';
-import { loadPacScript } from './pac-script';
-import { type ProxyServer, parseProxyServer, parseRoutes, proxyEntry, type Route } from './proxy-server';
-import { chooseSystemProxy, readSystemProxy, type SystemProxy } from './system-proxy';
+import { type NetRequest, redirected } from './net-request';
+import { type ProxyConfig, ProxyRoutes } from './proxy-routes';
+import { type ProxyServer, proxyEntry } from './proxy-server';
 
-export type ProxyConfig =
-  | { mode: 'direct' }
-  | { mode: 'system' }
-  /** Every address through one proxy, such as "http://proxy.example:8080". */
-  | { mode: 'fixed_servers'; proxyRules: string }
-  | { mode: 'pac_script'; pacScript: string };
-
-export interface Credentials {
-  userName: string;
-  password: string;
-}
-
-export interface LoginRequest {
-  isProxy: boolean;
-  host: string;
-  port: number;
-  /** The authentication that is asked for, such as 'Basic realm="office"'. */
-  challenge: string;
-}
-
-export interface NetRequest {
-  url: string;
-  method?: string;
-  headers?: Record<string, string>;
-  body?: Uint8Array;
-  signal?: AbortSignal;
-  /**
-   * Asked whenever a proxy or a server wants credentials, again when it refused them. Without an answer the
-   * refusal stands; an error fails the request.
-   */
-  onLogin?: (login: LoginRequest) => Credentials | undefined;
-}
-
-export type HeaderHook = (headers: Record<string, string>) => Record<string, string>;
-
-type Resolver = (url: URL) => Promise<string>;
+type HeaderHook = (headers: Record<string, string>) => Record<string, string>;
 
 const PROXY_CONNECT_TIMEOUT_MS = 10_000;
-/** For so long a proxy that could not be reached is tried after the others. */
-const DEAD_PROXY_MS = 300_000;
 const MAX_REDIRECTS = 20;
-/** The settings of the system are read again after this time: nobody tells when a laptop has moved. */
-const SYSTEM_SETTINGS_MS = 60_000;
 
 /** HTTP with shared proxy settings, credentials and certificate checks. */
 export class NetworkSession {
-  private proxyConfig: ProxyConfig = { mode: 'system' };
-  private resolver: Promise<Resolver> | undefined;
-  private resolverSince = 0;
+  private readonly routes = new ProxyRoutes();
   private headerHook: HeaderHook = (headers) => headers;
   private certificateHook: CertificateHook | undefined;
   /** Authorization headers by the proxy or server that took them. */
   private readonly credentials = new Map<string, string>();
   private readonly sockets = new Set<Socket>();
-  private readonly deadProxies = new Map<string, number>();
 
   clearAuthCache(): void {
     this.credentials.clear();
@@ -76,30 +34,17 @@ export class NetworkSession {
 
   /** Holds from the next request on. */
   setProxy(config: ProxyConfig): void {
-    this.proxyConfig = config;
-    this.forceReloadProxyConfig();
+    this.routes.configure(config);
   }
 
   /** Has the next request read the script or the system's settings anew. */
   forceReloadProxyConfig(): void {
-    this.resolver = undefined;
+    this.routes.reload();
   }
 
   /** The routes to an address in the form of a PAC answer. */
-  async resolveProxy(url: string): Promise<string> {
-    const isOld = this.proxyConfig.mode === 'system' && Date.now() - this.resolverSince > SYSTEM_SETTINGS_MS;
-    if (!this.resolver || isOld) {
-      this.resolver = createResolver(this.proxyConfig);
-      this.resolverSince = Date.now();
-    }
-    const loading = this.resolver;
-    try {
-      return await (await loading)(new URL(url));
-    } catch (error) {
-      // A script that could not be loaded or has failed is loaded again next time.
-      if (this.resolver === loading) this.resolver = undefined;
-      throw new NetError('ERR_MANDATORY_PROXY_CONFIGURATION_FAILED', { cause: error });
-    }
+  resolveProxy(url: string): Promise<string> {
+    return this.routes.resolve(url);
   }
 
   /** Sees and replaces the headers of every request. */
@@ -239,20 +184,17 @@ export class NetworkSession {
 
   /** A connection on the first route that can be reached. */
   private async connect(request: NetRequest, url: URL): Promise<{ proxy?: ProxyServer; socket: Duplex }> {
-    const isDead = (route: Route) =>
-      route !== 'direct' && (this.deadProxies.get(proxyEntry(route)) ?? 0) > Date.now();
-    const routes = parseRoutes(await this.resolveProxy(url.href));
     let failure: unknown;
-    for (const route of [...routes.filter((one) => !isDead(one)), ...routes.filter(isDead)]) {
+    for (const route of await this.routes.list(url.href)) {
       const proxy = route === 'direct' ? undefined : route;
       try {
         const socket = await this.open(proxy, request, url);
-        if (proxy) this.deadProxies.delete(proxyEntry(proxy));
+        if (proxy) this.routes.markReached(proxy);
         return { proxy, socket };
       } catch (error) {
         if (request.signal?.aborted) throw error;
         failure ??= error;
-        if (proxy) this.deadProxies.set(proxyEntry(proxy), Date.now() + DEAD_PROXY_MS);
+        if (proxy) this.routes.markUnreachable(proxy);
       }
     }
     throw failure;
@@ -285,33 +227,6 @@ export class NetworkSession {
   }
 }
 
-async function createResolver(config: ProxyConfig): Promise<Resolver> {
-  switch (config.mode) {
-    case 'direct':
-      return async () => 'DIRECT';
-    case 'fixed_servers': {
-      const proxy = parseProxyServer(config.proxyRules);
-      if (!proxy) throw new Error('The proxy rules name no server');
-      return async () => proxyEntry(proxy);
-    }
-    case 'pac_script':
-      return loadPacScript(config.pacScript);
-    case 'system':
-      return createSystemResolver();
-  }
-}
-
-/** Nobody chose these settings for this program, so it also goes without them: a laptop is often elsewhere. */
-async function createSystemResolver(): Promise<Resolver> {
-  const settings = await readSystemProxy().catch((): SystemProxy => ({ bypass: [] }));
-  const script = settings.pacUrl ? await loadPacScript(settings.pacUrl).catch(() => undefined) : undefined;
-  return async (url) => {
-    const answer = await script?.(url).catch(() => undefined);
-    const proxy = chooseSystemProxy(settings, url);
-    return answer ?? (proxy ? proxyEntry(proxy) : 'DIRECT');
-  };
-}
-
 /** Whether Basic stands among the schemes of a challenge, outside its quoted texts. */
 function offersBasic(challenge: string): boolean {
   return /(?<![^\s,])basic(?![^\s,])/i.test(challenge.replace(/"(?:\\.|[^"\\])*"/g, ''));
@@ -320,26 +235,4 @@ function offersBasic(challenge: string): boolean {
 function addressOf(url: URL): { host: string; port: number } {
   const port = Number(url.port) || (url.protocol === 'https:' ? 443 : 80);
   return { host: url.hostname.replace(/^\[|\]$/g, ''), port };
-}
-
-/** What changes for the next request, if the answer sends it elsewhere. */
-function redirected(request: NetRequest, response: IncomingMessage): Partial<NetRequest> | undefined {
-  const { statusCode = 0, headers } = response;
-  if (![301, 302, 303, 307, 308].includes(statusCode) || !headers.location) return undefined;
-  const from = new URL(request.url);
-  const to = new URL(headers.location, from);
-  if (to.protocol !== 'http:' && to.protocol !== 'https:') throw new NetError('ERR_UNSAFE_REDIRECT');
-  const changes: Partial<NetRequest> = { url: to.href };
-  const dropsBody =
-    statusCode === 303 ? request.method !== 'HEAD' : statusCode < 303 && request.method === 'POST';
-  if (dropsBody) Object.assign(changes, { method: 'GET', body: undefined });
-  if (to.origin !== from.origin || dropsBody) {
-    changes.headers = Object.fromEntries(
-      Object.entries(request.headers ?? {}).filter(([name]) => {
-        if (to.origin !== from.origin && /^(authorization|cookie)$/i.test(name)) return false;
-        return !(dropsBody && /^content-/i.test(name));
-      }),
-    );
-  }
-  return changes;
 }

@@ -1,0 +1,97 @@
+import { NetError } from './net-error';
+import { loadPacScript } from './pac-script';
+import { type ProxyServer, parseProxyServer, parseRoutes, proxyEntry, type Route } from './proxy-server';
+import { chooseSystemProxy, readSystemProxy, type SystemProxy } from './system-proxy';
+
+export type ProxyConfig =
+  | { mode: 'direct' }
+  | { mode: 'system' }
+  /** Every address through one proxy, such as "http://proxy.example:8080". */
+  | { mode: 'fixed_servers'; proxyRules: string }
+  | { mode: 'pac_script'; pacScript: string };
+
+type Resolver = (url: URL) => Promise<string>;
+
+/** For so long a proxy that could not be reached is tried after the others. */
+const DEAD_PROXY_MS = 300_000;
+/** The settings of the system are read again after this time: nobody tells when a laptop has moved. */
+const SYSTEM_SETTINGS_MS = 60_000;
+
+/** The ways to an address, by the proxy settings and by which proxies could be reached. */
+export class ProxyRoutes {
+  private config: ProxyConfig = { mode: 'system' };
+  private resolver: Promise<Resolver> | undefined;
+  private resolverSince = 0;
+  /** Until when a proxy counts as dead. */
+  private readonly deadProxies = new Map<string, number>();
+
+  configure(config: ProxyConfig): void {
+    this.config = config;
+    this.reload();
+  }
+
+  /** Has the next question read the script or the system's settings anew. */
+  reload(): void {
+    this.resolver = undefined;
+  }
+
+  /** The routes in the form of a PAC answer. */
+  async resolve(url: string): Promise<string> {
+    const isOld = this.config.mode === 'system' && Date.now() - this.resolverSince > SYSTEM_SETTINGS_MS;
+    if (!this.resolver || isOld) {
+      this.resolver = createResolver(this.config);
+      this.resolverSince = Date.now();
+    }
+    const loading = this.resolver;
+    try {
+      return await (await loading)(new URL(url));
+    } catch (error) {
+      // A script that could not be loaded or has failed is loaded again next time.
+      if (this.resolver === loading) this.resolver = undefined;
+      throw new NetError('ERR_MANDATORY_PROXY_CONFIGURATION_FAILED', { cause: error });
+    }
+  }
+
+  /** The routes in the order in which to try them. */
+  async list(url: string): Promise<Route[]> {
+    const isDead = (route: Route) =>
+      route !== 'direct' && (this.deadProxies.get(proxyEntry(route)) ?? 0) > Date.now();
+    const routes = parseRoutes(await this.resolve(url));
+    return [...routes.filter((route) => !isDead(route)), ...routes.filter(isDead)];
+  }
+
+  markReached(proxy: ProxyServer): void {
+    this.deadProxies.delete(proxyEntry(proxy));
+  }
+
+  markUnreachable(proxy: ProxyServer): void {
+    this.deadProxies.set(proxyEntry(proxy), Date.now() + DEAD_PROXY_MS);
+  }
+}
+
+async function createResolver(config: ProxyConfig): Promise<Resolver> {
+  switch (config.mode) {
+    case 'direct':
+      return async () => 'DIRECT';
+    case 'fixed_servers': {
+      const proxy = parseProxyServer(config.proxyRules);
+      if (!proxy) throw new Error('The proxy rules name no server');
+      return async () => proxyEntry(proxy);
+    }
+    case 'pac_script':
+      return loadPacScript(config.pacScript);
+    case 'system':
+      return createSystemResolver();
+  }
+}
+
+/** Nobody chose these settings for this program, so it also goes without them: a laptop is often elsewhere. */
+async function createSystemResolver(): Promise<Resolver> {
+  const settings = await readSystemProxy().catch((): SystemProxy => ({ bypass: [] }));
+  const script = settings.pacUrl ? await loadPacScript(settings.pacUrl).catch(() => undefined) : undefined;
+  return async (url) => {
+    const answer = await script?.(url).catch(() => undefined);
+    const proxy = chooseSystemProxy(settings, url);
+    return answer ?? (proxy ? proxyEntry(proxy) : 'DIRECT');
+  };
+}
