@@ -11,7 +11,7 @@ import type {
   RestoreResult,
   SignOptions,
 } from '../token-results';
-import type { Command } from './command';
+import type { Command, RequestOptions } from './command';
 
 export interface TokenCommands {
   /** One token, or all. */
@@ -35,7 +35,15 @@ export interface TokenCommands {
   backupToken: Command<{ tokenId: string; sopin: string; pin: string; pswd: string }, BackupResult>;
   /** With `archive` the key store that is replaced is saved first. The reply's `tokenId` can be a new one. */
   restoreToken: Command<
-    { tokenId: string; base64: string; sopin: string; pin: string; pswd: string; archive: boolean },
+    {
+      tokenId: string;
+      base64: string;
+      sopin: string;
+      pin: string;
+      pswd: string;
+      archive: boolean;
+      options?: RequestOptions;
+    },
     RestoreResult
   >;
   registerProvider: Command<{ option: RegistrationOption }>;

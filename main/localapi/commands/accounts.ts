@@ -5,7 +5,7 @@ import { DeviceManager } from '../../server/device/device-manager';
 import { UserInfoManager } from '../../server/records/user-info-manager';
 import { AuthMgmtService } from '../../server/sign-in/auth-mgmt-service';
 import { TokenManager } from '../../token/token-manager';
-import { type Handlers, optional, text, withRecord } from './command';
+import { type Handlers, isFromClient, optional, text, withRecord } from './command';
 
 const service = () => AuthMgmtService.getInstance();
 
@@ -24,8 +24,7 @@ export const accountCommands: Handlers<'signin' | 'syncUser' | 'signOut' | 'user
         domain: optional(domain, text),
       } as const;
       // In the dashboard the user has typed the address.
-      const isClient = isRecord(options) && options.requestContext !== undefined;
-      return isClient ? service().signinForClient(account) : service().signin(account);
+      return isFromClient(options) ? service().signinForClient(account) : service().signin(account);
     },
   ),
 

@@ -52,6 +52,11 @@ function answer<Members extends object>(empty: Members, result: Outcome<Members>
   return { success: true, error: '', ...(members as Members) };
 }
 
+/** Whether a client of the local API asks, which can be any web page. What the windows send has no context. */
+export function isFromClient(options: unknown): boolean {
+  return isRecord(options) && options.requestContext !== undefined;
+}
+
 export function record(parameter: unknown): Record<string, unknown> {
   if (!isRecord(parameter)) throw new Error(invalidRequest());
   return parameter;

@@ -13,6 +13,7 @@ import { TokenMgmtService } from '../../token/token-mgmt-service';
 import {
   type Handlers,
   invalidRequest,
+  isFromClient,
   optional,
   type Parameter,
   record,
@@ -65,8 +66,16 @@ export const tokenCommands: Handlers<keyof TokenCommands> = {
     tokens().backupToken(text(tokenId), text(sopin), text(pin), text(pswd)),
   ),
 
-  restoreToken: withRecord({ tokenId: '' }, ({ tokenId, base64, sopin, pin, pswd, archive }) =>
-    tokens().restoreToken(text(tokenId), text(base64), text(sopin), text(pin), text(pswd), Boolean(archive)),
+  restoreToken: withRecord({ tokenId: '' }, ({ tokenId, base64, sopin, pin, pswd, archive, options }) =>
+    tokens().restoreToken(
+      text(tokenId),
+      text(base64),
+      text(sopin),
+      text(pin),
+      text(pswd),
+      // The backup brings its own PINs: without the archive any page could take the user's keys away for good.
+      Boolean(archive) || isFromClient(options),
+    ),
   ),
 
   registerProvider: withRecord({}, ({ option }) => tokens().registerProvider(toRegistrationOption(option))),

@@ -22,7 +22,7 @@ const LIFETIME_MS = 300_000;
 const INITIALIZE = `${COMMAND_PATH}initialize`;
 
 /** These learn who asks. */
-const COMMANDS_WITH_CONTEXT = ['postscript', 'postactions', 'certificate', 'signin'].map(
+const COMMANDS_WITH_CONTEXT = ['postscript', 'postactions', 'certificate', 'signin', 'restoreToken'].map(
   (name) => COMMAND_PATH + name,
 );
 

@@ -1,4 +1,4 @@
-import { mkdtempSync } from 'node:fs';
+import { mkdtempSync, readdirSync } from 'node:fs';
 import { connect } from 'node:net';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
@@ -11,6 +11,7 @@ import { PIN, SO_PIN, typePins } from '../../../testbed/harness/tokens';
 import { startWorld } from '../../../testbed/world';
 import { LocalApiClient } from '../../../testbed/world/web-page/local-api-client';
 import { CertManager } from '../../certops/cert-manager';
+import { BKUP_DIR } from '../../core/context-utils';
 import { Logger } from '../../core/logger';
 import { ShellExec } from '../../core/shell-exec';
 import { connectSignInHooks, type SignInHooks } from '../../server/sign-in/sign-in-hooks';
@@ -144,6 +145,16 @@ it('takes commands only from an initialised session that has not ended', async (
   vi.setSystemTime(Date.now() + 2_000);
   await expect(client.run('hello')).rejects.toThrow('Session Not Found');
   vi.useRealTimers();
+});
+
+it('keeps the keys that a page replaces by those of a backup, whatever it asks for', async () => {
+  const client = await LocalApiClient.open(address);
+  const [{ id: tokenId }] = (await client.run('token')).tokens;
+  const secrets = { sopin: SO_PIN, pin: PIN, pswd: FILE_PASSWORD };
+  const { base64 } = await client.run('backupToken', { tokenId, ...secrets });
+  const restored = await client.run('restoreToken', { tokenId, ...secrets, base64, archive: false });
+  expect(restored).toMatchObject({ success: true, error: '' });
+  expect(readdirSync(BKUP_DIR)).toEqual([expect.stringMatching(/^HVL-\d{8}\.zip$/)]);
 });
 
 it('starts no sign-in for a page before the user has agreed to its host', async () => {
