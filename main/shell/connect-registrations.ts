@@ -1,3 +1,5 @@
+import { NoticeType } from '../../common/enums';
+import { NotifyManager } from '../automation/notices/notify-manager';
 import { CertManager } from '../certops/cert-manager';
 import { connectRegistrations } from '../server/client/registrations';
 import { connectDeviceHooks } from '../server/device/device-hooks';
@@ -33,6 +35,7 @@ export function connectDeviceRegistrations(): void {
     ],
     refreshUsers: () => UserInfoManager.getInstance().getAll(true),
     getCachedUser: (userId) => UserInfoManager.getInstance().get(userId, false),
+    removeActions: (userId) => NotifyManager.getInstance().removeByUserId(userId, NoticeType.ActionRequired),
     isDashboardOpen: () => AppContext.getInstance().dashboard !== undefined,
     sendToWindows: IPCClient.send,
   });

@@ -1,6 +1,4 @@
-import { NoticeType } from '../../common/enums';
 import { desktop } from '../../platform/desktop';
-import { NotifyManager } from '../automation/notices/notify-manager';
 import { CertMgmtService } from '../certops/cert-mgmt-service';
 import { t } from '../locales';
 import { connectSignInHooks } from '../server/sign-in/sign-in-hooks';
@@ -30,6 +28,5 @@ export function connectSignIn(): void {
       await CertMgmtService.getInstance().recoverCheck();
       await CertMgmtService.getInstance().enrollCheck();
     },
-    removeActions: (userId) => NotifyManager.getInstance().removeByUserId(userId, NoticeType.ActionRequired),
   });
 }

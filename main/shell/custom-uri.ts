@@ -56,6 +56,12 @@ export function toLogText(argv: readonly string[]): string {
   );
 }
 
+/** Whether the command line names an address or a file for `handleLastArgument`. */
+export function asksToOpen(argv: readonly string[]): boolean {
+  const last = argv.at(-1) ?? '';
+  return last.startsWith(URI_SCHEME) || isSmpbFile(last);
+}
+
 /**
  * What a command line asks for stands last in it. Gives false when that is nothing the program knows.
  * @param workingFolder where the command line was written: a path in it starts there

@@ -65,9 +65,12 @@ describe('The program refuses to start', () => {
     return desktop.boxes.map(({ message }) => message);
   };
 
-  it('beside a running instance, and says so except on Windows', async () => {
+  it('beside a running instance, and says so except on Windows and for an address that it has handed over', async () => {
     desktop.isSecondInstance = true;
     expect(await refusal()).toEqual([expect.stringContaining('already running')]);
+    process.argv = ['node', 'main.js', 'hvkeyward:/oauth2/callback?code=x'];
+    expect(await refusal()).toEqual([]);
+    process.argv.pop();
     vi.stubEnv('HKW_PLATFORM', 'win');
     expect(await refusal()).toEqual([]);
     desktop.isSecondInstance = false;

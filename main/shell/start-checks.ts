@@ -5,6 +5,7 @@ import { ShellExec } from '../core/shell-exec';
 import { APIDispatcher } from '../localapi/server/api-dispatcher';
 import { ALL_PORTS_IN_USE, APIService } from '../localapi/server/api-service';
 import { t } from '../locales';
+import { asksToOpen } from './custom-uri';
 
 /** Whether this process may run at all. Each check ends the program when it may not, after a box that says why. */
 
@@ -22,8 +23,9 @@ type Refusal =
 export async function requireSingleInstance(): Promise<void> {
   if (await desktop().requestSingleInstanceLock()) return;
   log.error('init: the app has already been launched');
-  // On Windows it is answer enough that the running instance has received the command line.
-  if (Misc.isWin()) desktop().exit(1);
+  // The running instance has received the command line. Whoever only wanted to open something sees it there, and
+  // must not find a box for each answer of a sign-in. On Windows nobody gets one.
+  if (Misc.isWin() || asksToOpen(process.argv)) desktop().exit(1);
   await refuse('app-has-already-been-launched');
 }
 

@@ -11,7 +11,7 @@ import { MessageBoxes } from './message-box';
 import { Messaging } from './messaging';
 import type { Surface, SurfaceOptions } from './surface';
 import { openInSystemBrowser } from './system-browser';
-import { ADDRESS_FLAG, SystemEntries } from './system-entries';
+import { isMessenger, SystemEntries } from './system-entries';
 import type {
   AboutPanel,
   ApplicationEvents,
@@ -54,8 +54,6 @@ class SystemDesktop extends Emitter<ApplicationEvents> implements Desktop {
   private readonly messaging = new Messaging();
   private readonly surface: Surface;
   private readonly windows = new Set<BrowserWindow>();
-  /** The system has started this process to hand over an address or a file. */
-  private readonly isMessenger = process.argv.at(-2) === ADDRESS_FLAG;
   /** Second starts that came during the load sequence. */
   private readonly earlyHandovers: Handover[] = [];
 
@@ -99,10 +97,8 @@ class SystemDesktop extends Emitter<ApplicationEvents> implements Desktop {
     for (const handover of this.earlyHandovers.splice(0)) this.onHandover(handover);
   }
 
-  async requestSingleInstanceLock(data?: unknown): Promise<boolean> {
-    const isOnly = await this.lock.acquire({ argv: process.argv, workingFolder: startFolder, data });
-    if (!isOnly && this.isMessenger) this.exit(0);
-    return isOnly;
+  requestSingleInstanceLock(data?: unknown): Promise<boolean> {
+    return this.lock.acquire({ argv: process.argv, workingFolder: startFolder, data });
   }
 
   quit(): void {
@@ -115,7 +111,7 @@ class SystemDesktop extends Emitter<ApplicationEvents> implements Desktop {
     this.browser.kill();
     this.lock.release();
     // After any other code the system's opener would try the address in web browsers.
-    process.exit(this.isMessenger ? 0 : code);
+    process.exit(isMessenger(process.argv) ? 0 : code);
   }
 
   registerUriScheme(scheme: string): Promise<boolean> {
@@ -220,8 +216,8 @@ class SystemDesktop extends Emitter<ApplicationEvents> implements Desktop {
       return;
     }
     const { argv, workingFolder, data } = handover;
-    const [flag, address = ''] = argv.slice(-2);
-    if (process.platform !== 'darwin' || flag !== ADDRESS_FLAG) {
+    const address = argv.at(-1) ?? '';
+    if (process.platform !== 'darwin' || !isMessenger(argv)) {
       this.emit('second-instance', argv, workingFolder, data);
     } else if (isAbsolute(address)) this.emit('open-file', address);
     else this.emit('open-url', address);

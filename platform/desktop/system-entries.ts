@@ -9,7 +9,10 @@ import { escapeXml } from './xml';
 /** The program's entries in the user's system: handler of a URI scheme and of a kind of file, and start at login. */
 
 /** Stands before the address or file when the system starts the program to open one. */
-export const ADDRESS_FLAG = '--address';
+const ADDRESS_FLAG = '--address';
+
+/** Whether the system has started the process of this command line to open the address or file at its end. */
+export const isMessenger = (argv: readonly string[]) => argv.at(-2) === ADDRESS_FLAG;
 
 /** Tells macOS of an application bundle outside the usual folders. */
 const REGISTER_BUNDLE =

@@ -72,8 +72,9 @@ export function Popup({ onClose, placement = 'bottomLeft', className, children }
         placement={placement}
         align={{ offset: [0, 0] }}
         popupRender={() => (
+          // It takes the focus of a click on its texts, so that the Escape key goes on closing it.
           // biome-ignore lint/a11y/noStaticElementInteractions: it listens for the controls inside.
-          <div ref={boxRef} className="kit-popup" onKeyDown={onKeyDown}>
+          <div ref={boxRef} className="kit-popup" tabIndex={-1} onKeyDown={onKeyDown}>
             <div className={classNames('kit-popup-box', className)}>{children}</div>
           </div>
         )}

@@ -126,10 +126,12 @@ describe('Signing out', () => {
     await vi.waitFor(async () => expect(await manager.getDeviceSettingById(id)).toBeUndefined());
   });
 
-  it('by the web service shows with the next call', async () => {
-    const { id } = await register('mara');
+  it('by the web service shows with the next call, and asks nothing more of the user', async () => {
+    const { id, userId } = await register('mara');
+    const removeActions = vi.spyOn(deviceHooks, 'removeActions');
     world.state.devices[0]!.isValid = false;
     await expect(manager.getUserInfo(id)).rejects.toThrow(/^Unauthorized/);
-    await vi.waitFor(async () => expect(await manager.getDeviceSettingById(id)).toBeUndefined());
+    await vi.waitFor(() => expect(removeActions.mock.calls).toEqual([[userId]]));
+    expect(await manager.getDeviceSettingById(id)).toBeUndefined();
   });
 });

@@ -1,7 +1,9 @@
 import { lt } from 'semver';
 import type { DeviceSetting } from '../../../common/device-setting';
 import { Logger } from '../../core/logger';
+import { Misc } from '../../core/misc';
 import { HkwWebClient } from '../client/hkw-web-client';
+import { deviceHooks } from './device-hooks';
 import type { DeviceManager } from './device-manager';
 import { checkExpired, checkExpiredAndNotify } from './expiry';
 import { hksHealthCheck } from './health';
@@ -52,17 +54,22 @@ export async function invalidateDeviceSetting(
   refreshCache: boolean,
   syncToHks: boolean,
 ): Promise<void> {
-  await manager.lock.acquire(manager.LOCKNAME, async () => {
+  const { userId } = await manager.lock.acquire(manager.LOCKNAME, async () => {
     const setting = await manager.getDeviceSettingById(deviceId);
     if (!setting) throw new Error(`Failed to get DeviceSetting by id ${deviceId}`);
     if (syncToHks && !setting.cert) throw new Error('DeviceSetting has no cert, cannot invalidate ');
     if (syncToHks && !checkExpired(setting)) {
       await endOnBothSides(setting);
-      return;
+      return setting;
     }
     if (syncToHks) log.info(`invalidateDeviceSetting():${deviceId} has expired, the web service is not told`);
     await store({ ...setting, valid: false });
+    return setting;
   });
+  // Not awaited: an action may be running that waits for this end.
+  deviceHooks
+    .removeActions(userId)
+    .catch((error) => log.error(`invalidateDeviceSetting():The notices stay: ${Misc.getErrMsg(error)}`));
   if (refreshCache) void manager.triggerCacheRefresh();
 }
 

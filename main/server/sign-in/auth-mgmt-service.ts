@@ -74,20 +74,14 @@ export class AuthMgmtService extends Service {
   }
 
   /** Ends the user's registration here and at the web service. */
-  async signOut(userId: string): Promise<Result> {
-    const result = await this.run('SIGNOUT', async () => {
+  signOut(userId: string): Promise<Result> {
+    return this.run('SIGNOUT', async () => {
       const users = UserInfoManager.getInstance();
       const { deviceId = '' } = await users.get(userId);
       await DeviceManager.getInstance().invalidateDeviceSetting(deviceId, true, true);
       users.forget(userId);
       return { success: true, error: '' };
     });
-    if (result.success) {
-      signInHooks
-        .removeActions(userId)
-        .catch((error) => log.error(`signOut():The notices stay: ${Misc.getErrMsg(error)}`));
-    }
-    return result;
   }
 
   /** Takes the browser's answer, and tells the dashboard of a success. */

@@ -13,8 +13,6 @@ export interface SignInHooks {
   confirmHost(hostUrl: string): Promise<boolean>;
   /** Fetches the certificates that a new user of this computer is to have. */
   checkCertificates(): Promise<void>;
-  /** Withdraws what the user was asked to do. May wait for an action that is running. */
-  removeActions(userId: string): Promise<void>;
 }
 
 export let signInHooks: SignInHooks;

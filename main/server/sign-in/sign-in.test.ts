@@ -10,6 +10,7 @@ import { NetworkManager } from '../../core/net/network-manager';
 import { notices } from '../../core/notices';
 import { startTranslator } from '../../locales';
 import { idsOf, manager, register, turnClock, world } from '../device/computer.fixture';
+import { deviceHooks } from '../device/device-hooks';
 import { UserInfoManager } from '../records/user-info-manager';
 import { AuthManager } from './auth-manager';
 import { AuthMgmtService } from './auth-mgmt-service';
@@ -34,7 +35,6 @@ const hooks = {
   setOverlay: vi.fn(),
   confirmHost: vi.fn(async () => false),
   checkCertificates: vi.fn(async () => {}),
-  removeActions: vi.fn(async () => {}),
 };
 connectSignInHooks(hooks);
 
@@ -319,10 +319,11 @@ describe('A user who is signed in', () => {
 
   it('signs out alone, and at once', async () => {
     const [mara, tomas] = await registerBoth();
+    const removeActions = vi.spyOn(deviceHooks, 'removeActions');
     expect(await service.signOut(mara!)).toEqual({ success: true, error: '' });
     expect((await UserInfoManager.getInstance().getAll()).map(({ id }) => id)).toEqual([tomas]);
     expect(await registered()).toHaveLength(1);
-    expect(hooks.removeActions).toHaveBeenCalledWith(mara);
+    expect(removeActions.mock.calls).toEqual([[mara]]);
     expect(await service.signOut(mara!)).toMatchObject({ success: false });
   });
 

@@ -210,7 +210,11 @@ describe('filters', () => {
     expect([await open(), await count('.kit-popup')]).toEqual([['Filter by Issuer'], 1]);
     await click(funnel('Issuer'));
     expect(await open()).toEqual([]);
-    for (const close of [() => press('Escape'), () => click('h2')]) {
+    const pressAfterClickInside = async () => {
+      await page.locator('.kit-popup').click({ offset: { x: 20, y: 2 } });
+      await press('Escape');
+    };
+    for (const close of [() => press('Escape'), pressAfterClickInside, () => click('h2')]) {
       await click(funnel('Issuer'));
       expect(await open()).toEqual(['Filter by Issuer']);
       await close();
