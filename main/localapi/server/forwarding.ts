@@ -1,8 +1,11 @@
 import { createHash, randomUUID } from 'node:crypto';
 import type { IncomingHttpHeaders } from 'node:http';
+import type { Request } from 'express';
 import { DISPATCHER_IDENTITY, FORWARDING_DIGEST_TEXT, FORWARDING_NO_BODY } from '../../core/build-settings';
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
+import { program } from '../program';
+import { type Answer, type Call, call } from './http-call';
 
 const log = Logger.getLogger('APIService');
 
@@ -20,6 +23,13 @@ const REQUIRED = [
 export interface Forwarder {
   version: string;
   processId: string;
+}
+
+/** Calls another user's program for the caller of the shared port. */
+export function callFor({ headers, socket }: Request, target: Call, timeoutMs?: number): Promise<Answer> {
+  const forwarder = { version: program.version, processId: String(process.pid) };
+  const caller = { headers, port: socket.remotePort ?? 0 };
+  return call({ ...target, headers: forwardingHeaders(forwarder, caller, target.body ?? '{}') }, timeoutMs);
 }
 
 /** The headers by which a user's server knows that a request came through the shared port. */

@@ -22,6 +22,8 @@ export interface Call {
   body?: string;
 }
 
+export const isSuccess = (status: number) => status >= 200 && status < 300;
+
 /** One call on this machine, past every proxy. */
 export function call({ body, ...target }: Call, timeoutMs?: number): Promise<Answer> {
   return new Promise((resolve, reject) => {
@@ -37,8 +39,8 @@ export function call({ body, ...target }: Call, timeoutMs?: number): Promise<Ans
           if (length > MOST_BYTES) throw new Error('The answer is too long');
           chunks.push(chunk);
         }
-        const isSuccess = status >= 200 && status < 300;
-        resolve({ status, body: isSuccess ? JSON.parse(Buffer.concat(chunks).toString('utf8')) : undefined });
+        const text = Buffer.concat(chunks).toString('utf8');
+        resolve({ status, body: isSuccess(status) ? JSON.parse(text) : undefined });
       } catch (error) {
         reject(error);
       }
