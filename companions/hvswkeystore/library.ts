@@ -1,14 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import {
-  CKA,
-  CKF,
-  CKR,
-  CKS,
-  CKU,
-  KeyType,
-  MechanismEnum,
-  ObjectClass,
-} from '../../platform/cryptoki/constants';
+import { CKA, CKF, CKR, CKS, CKU, KeyType, MechanismEnum } from '../../platform/cryptoki/constants';
 import { toHandle } from '../../platform/cryptoki/handle';
 import type {
   Attribute,
@@ -25,7 +16,6 @@ import type {
 } from '../../platform/cryptoki/types';
 import {
   type Attributes,
-  bool,
   change,
   isTrue,
   isWithheld,
@@ -37,26 +27,15 @@ import { runBeside } from './beside';
 import { prepareCipher, prepareDigest } from './ciphers';
 import type { KeyPair } from './generation';
 import { mechanismInfo, mechanismNumbers } from './mechanisms';
-import { deriveKey, makeKeyPair, makeObject, makePublicHalf, makeSecretKey, unwrapKey } from './objects';
-import { Operations } from './operations';
+import { deriveKey, makeKeyPair, makeObject, makeSecretKey, unwrapKey } from './objects';
 import { Refusal } from './refusal';
 import { costOf, GUESSING_COST } from './sealing';
+import { type Session, Sessions } from './sessions';
 import type { Settings } from './settings';
 import { prepareSign, prepareVerify } from './signatures';
-import { type Slot, Slots } from './slots';
+import { Slots } from './slots';
 import { parseRole, type Token } from './token';
 import type { Role, TokenHeader } from './token-folder';
-
-interface Session {
-  slot: Slot;
-  token: Token;
-  readWrite: boolean;
-  operations: Operations;
-  /** What C_SignInit got. */
-  signing?: { mechanism: MechanismRecord; key: Attributes };
-  /** What C_SignUpdate collected. */
-  parts: Uint8Array[];
-}
 
 /** A login whose PIN is still to be checked. */
 interface PendingLogin {
@@ -92,8 +71,7 @@ function needPin(pin: string | undefined): string {
 export class KeyStoreLibrary implements Cryptoki {
   readonly ulongSize = ULONG_SIZE;
   #slots: Slots | undefined;
-  #sessions = new Map<number, Session>();
-  #lastSession = 0;
+  readonly #sessions = new Sessions(() => this.#needSlots().settings);
   #isClosed = false;
   readonly #readSettings: () => Settings;
 
@@ -139,9 +117,7 @@ export class KeyStoreLibrary implements Cryptoki {
     const slots = this.#needSlots();
     const present = slots.list(true);
     // The sessions of a token end when it is pulled out.
-    for (const [number, session] of this.#sessions) {
-      if (!present.includes(session.slot)) this.#closeSession(number, session);
-    }
+    this.#sessions.closeAllBut(present);
     return (tokenPresent ? present : slots.list(false)).map((slot) => toHandle(slot.id));
   }
 
@@ -153,8 +129,8 @@ export class KeyStoreLibrary implements Cryptoki {
   C_GetTokenInfo(slot: Handle): CkTokenInfo {
     const slots = this.#needSlots();
     const present = slots.getPresent(toNumber(slot));
-    const sessions = this.#sessionsOf(present);
-    const readWrite = sessions.filter(([, session]) => session.readWrite).length;
+    const sessions = this.#sessions.of(present);
+    const readWrite = sessions.filter((session) => session.readWrite).length;
     return slots.describeToken(present, { all: sessions.length, readWrite });
   }
 
@@ -214,24 +190,16 @@ export class KeyStoreLibrary implements Cryptoki {
     const readWrite = (flags & CKF.RW_SESSION) !== 0;
     if (token.role === 'so' && !readWrite) throw new Refusal(CKR.SESSION_READ_WRITE_SO_EXISTS);
     token.open();
-    this.#sessions.set(++this.#lastSession, {
-      slot: present,
-      token,
-      readWrite,
-      operations: new Operations(),
-      parts: [],
-    });
-    return toHandle(this.#lastSession);
+    return toHandle(this.#sessions.open(present, readWrite).number);
   }
 
   C_CloseSession(session: Handle): void {
-    this.#closeSession(toNumber(session), this.#session(session));
+    this.#sessions.close(this.#session(session));
   }
 
   C_CloseAllSessions(slot: Handle): void {
-    for (const [number, session] of this.#sessionsOf(this.#needSlots().get(toNumber(slot)))) {
-      this.#closeSession(number, session);
-    }
+    const closed = this.#needSlots().get(toNumber(slot));
+    for (const session of this.#sessions.of(closed)) this.#sessions.close(session);
   }
 
   C_GetSessionInfo(session: Handle): CkSessionInfo {
@@ -298,9 +266,9 @@ export class KeyStoreLibrary implements Cryptoki {
   }
 
   C_DestroyObject(session: Handle, object: Handle): void {
-    const { token } = this.#session(session);
-    this.#assertWritable(session, token.get(toNumber(object)));
-    token.remove(toNumber(object));
+    const current = this.#session(session);
+    current.assertWritable(current.token.get(toNumber(object)));
+    current.token.remove(toNumber(object));
   }
 
   C_GetAttributeValue(session: Handle, object: Handle, types: number[], partial = false): AttributeAnswer[] {
@@ -316,10 +284,11 @@ export class KeyStoreLibrary implements Cryptoki {
   }
 
   C_SetAttributeValue(session: Handle, object: Handle, template: Attribute[]): void {
-    const { token } = this.#session(session);
+    const current = this.#session(session);
+    const { token } = current;
     const handle = toNumber(object);
     const attributes = token.get(handle);
-    this.#assertWritable(session, attributes);
+    current.assertWritable(attributes);
     const changes = parseTemplate(template);
     if (!token.changeRules(handle, changes)) token.replace(handle, change(attributes, changes));
   }
@@ -338,8 +307,9 @@ export class KeyStoreLibrary implements Cryptoki {
   }
 
   C_EncryptInit(session: Handle, mechanism: MechanismRecord, key: Handle): void {
-    const attributes = this.#key(session, key, CKA.ENCRYPT);
-    this.#session(session).operations.start('encrypt', () => prepareCipher(mechanism, attributes, 'encrypt'));
+    const current = this.#session(session);
+    const attributes = current.getKey(toNumber(key), CKA.ENCRYPT);
+    current.operations.start('encrypt', () => prepareCipher(mechanism, attributes, 'encrypt'));
   }
 
   C_Encrypt(session: Handle, data: Uint8Array): Buffer {
@@ -347,11 +317,12 @@ export class KeyStoreLibrary implements Cryptoki {
   }
 
   C_DecryptInit(session: Handle, mechanism: MechanismRecord, key: Handle): void {
-    const attributes = this.#key(session, key, CKA.DECRYPT);
-    this.#session(session).operations.start(
+    const current = this.#session(session);
+    const attributes = current.getKey(toNumber(key), CKA.DECRYPT);
+    current.operations.start(
       'decrypt',
       () => prepareCipher(mechanism, attributes, 'decrypt'),
-      this.#asksForPin(attributes),
+      current.asksForPin(attributes),
     );
   }
 
@@ -368,9 +339,13 @@ export class KeyStoreLibrary implements Cryptoki {
   }
 
   C_SignInit(session: Handle, mechanism: MechanismRecord, key: Handle): void {
-    const attributes = this.#key(session, key, CKA.SIGN);
     const current = this.#session(session);
-    current.operations.start('sign', () => prepareSign(mechanism, attributes), this.#asksForPin(attributes));
+    const attributes = current.getKey(toNumber(key), CKA.SIGN);
+    current.operations.start(
+      'sign',
+      () => prepareSign(mechanism, attributes),
+      current.asksForPin(attributes),
+    );
     current.signing = { mechanism, key: attributes };
     current.parts = [];
   }
@@ -399,8 +374,9 @@ export class KeyStoreLibrary implements Cryptoki {
   }
 
   C_VerifyInit(session: Handle, mechanism: MechanismRecord, key: Handle): void {
-    const attributes = this.#key(session, key, CKA.VERIFY);
-    this.#session(session).operations.start('verify', () => prepareVerify(mechanism, attributes));
+    const current = this.#session(session);
+    const attributes = current.getKey(toNumber(key), CKA.VERIFY);
+    current.operations.start('verify', () => prepareVerify(mechanism, attributes));
   }
 
   C_Verify(session: Handle, data: Uint8Array, signature: Uint8Array): boolean {
@@ -442,12 +418,12 @@ export class KeyStoreLibrary implements Cryptoki {
     wrapped: Uint8Array,
     template: Attribute[],
   ): Handle {
-    const key = this.#key(session, unwrappingKey, CKA.UNWRAP);
+    const key = this.#session(session).getKey(toNumber(unwrappingKey), CKA.UNWRAP);
     return this.#add(session, unwrapKey(mechanism, key, wrapped, parseTemplate(template)));
   }
 
   C_DeriveKey(session: Handle, mechanism: MechanismRecord, baseKey: Handle, template: Attribute[]): Handle {
-    const key = this.#key(session, baseKey, CKA.DERIVE);
+    const key = this.#session(session).getKey(toNumber(baseKey), CKA.DERIVE);
     return this.#add(session, deriveKey(mechanism, key, parseTemplate(template)));
   }
 
@@ -465,7 +441,7 @@ export class KeyStoreLibrary implements Cryptoki {
   #needUnused(slot: Handle): Token {
     const present = this.#needSlots().getPresent(toNumber(slot));
     this.#assertHasPins();
-    if (this.#sessionsOf(present).length > 0) throw new Refusal(CKR.SESSION_EXISTS);
+    if (this.#sessions.of(present).length > 0) throw new Refusal(CKR.SESSION_EXISTS);
     return present.token;
   }
 
@@ -476,7 +452,7 @@ export class KeyStoreLibrary implements Cryptoki {
       return { token, role: 'user', header: token.folder.header, accept: () => operations.acceptPin() };
     }
     const role = this.#needSlots().settings.isPivCard ? 'user' : parseRole(userType);
-    if (role === 'so' && this.#sessionsOf(slot).some(([, each]) => !each.readWrite)) {
+    if (role === 'so' && this.#sessions.of(slot).some((each) => !each.readWrite)) {
       throw new Refusal(CKR.SESSION_READ_ONLY_EXISTS);
     }
     const header = token.prepareLogin(role);
@@ -484,77 +460,27 @@ export class KeyStoreLibrary implements Cryptoki {
   }
 
   #end(): void {
-    for (const { token } of this.#sessions.values()) token.close();
-    this.#sessions.clear();
+    this.#sessions.closeAllBut([]);
     this.#slots = undefined;
   }
 
   #session(handle: Handle): Session {
     this.#needSlots();
-    const session = this.#sessions.get(toNumber(handle));
-    if (!session) throw new Refusal(CKR.SESSION_HANDLE_INVALID);
-    return session;
+    return this.#sessions.get(toNumber(handle));
   }
 
   #needReadWrite(handle: Handle): Session {
     const session = this.#session(handle);
-    if (!session.readWrite) throw new Refusal(CKR.SESSION_READ_ONLY);
+    session.assertReadWrite();
     return session;
   }
 
-  #sessionsOf(slot: Slot): [number, Session][] {
-    return [...this.#sessions].filter(([, session]) => session.slot === slot);
-  }
-
-  #closeSession(number: number, session: Session): void {
-    this.#sessions.delete(number);
-    session.token.endSession(session);
-    if (this.#sessionsOf(session.slot).length === 0) session.token.close();
-  }
-
-  #assertWritable(session: Handle, attributes: Attributes): void {
-    if (isTrue(attributes, CKA.TOKEN)) this.#needReadWrite(session);
-  }
-
   #add(session: Handle, attributes: Attributes): Handle {
-    const isPrivateKey = numberOf(attributes, CKA.CLASS) === ObjectClass.PRIVATE_KEY;
-    const isPair = isPrivateKey && this.#needSlots().settings.isPivCard;
-    return this.#addAll(session, isPair ? [attributes, makePublicHalf(attributes)] : [attributes])[0]!;
+    return toHandle(this.#session(session).add(attributes));
   }
 
-  #addPair(session: Handle, pair: KeyPair): KeyPairHandles {
-    const [privateKey, publicKey] = this.#addAll(session, [pair.privateKey, pair.publicKey]);
-    return { publicKey: publicKey!, privateKey: privateKey! };
-  }
-
-  #addAll(handle: Handle, objects: Attributes[]): Handle[] {
-    const session = this.#session(handle);
-    for (const attributes of objects) {
-      this.#assertWritable(handle, attributes);
-      const id = attributes.get(CKA.ID)?.toString('hex') ?? '';
-      const asksForPin = this.#needSlots().settings.alwaysAuthenticate.includes(id);
-      if (asksForPin && attributes.has(CKA.ALWAYS_AUTHENTICATE)) {
-        attributes.set(CKA.ALWAYS_AUTHENTICATE, bool(true));
-      }
-    }
-    return session.token.add(objects, session).map(toHandle);
-  }
-
-  /** A key that may be used so. */
-  #key(session: Handle, key: Handle, usage: CKA): Attributes {
-    let attributes: Attributes;
-    try {
-      attributes = this.#session(session).token.get(toNumber(key));
-    } catch (error) {
-      const isUnknown = error instanceof Refusal && error.code === CKR.OBJECT_HANDLE_INVALID;
-      throw isUnknown ? new Refusal(CKR.KEY_HANDLE_INVALID) : error;
-    }
-    if (!attributes.has(CKA.KEY_TYPE)) throw new Refusal(CKR.KEY_HANDLE_INVALID);
-    if (!isTrue(attributes, usage)) throw new Refusal(CKR.KEY_FUNCTION_NOT_PERMITTED);
-    return attributes;
-  }
-
-  #asksForPin(key: Attributes): boolean {
-    return isTrue(key, CKA.ALWAYS_AUTHENTICATE) && this.#needSlots().settings.loginRequired;
+  #addPair(session: Handle, { privateKey, publicKey }: KeyPair): KeyPairHandles {
+    const [privateHandle, publicHandle] = this.#session(session).addAll([privateKey, publicKey]);
+    return { publicKey: toHandle(publicHandle!), privateKey: toHandle(privateHandle!) };
   }
 }
