@@ -14,20 +14,12 @@ import type {
   KeyPairHandles,
   MechanismRecord,
 } from '../../platform/cryptoki/types';
-import {
-  type Attributes,
-  change,
-  isTrue,
-  isWithheld,
-  numberOf,
-  parseTemplate,
-  ULONG_SIZE,
-} from './attributes';
+import { type Attributes, change, isWithheld, numberOf, parseTemplate, ULONG_SIZE } from './attributes';
 import { runBeside } from './beside';
 import { prepareCipher, prepareDigest } from './ciphers';
 import type { KeyPair } from './generation';
 import { mechanismInfo, mechanismNumbers } from './mechanisms';
-import { deriveKey, makeKeyPair, makeObject, makeSecretKey, unwrapKey } from './objects';
+import { copyObject, deriveKey, makeKeyPair, makeObject, makeSecretKey, unwrapKey } from './objects';
 import { Refusal } from './refusal';
 import { costOf, GUESSING_COST } from './sealing';
 import { type Session, Sessions } from './sessions';
@@ -251,18 +243,7 @@ export class KeyStoreLibrary implements Cryptoki {
 
   C_CopyObject(session: Handle, object: Handle, template: Attribute[]): Handle {
     const original = this.#session(session).token.get(toNumber(object));
-    const changes = parseTemplate(template);
-    const copy = new Map(original);
-    // Only a copy can change these, and never towards less protection.
-    for (const type of [CKA.TOKEN, CKA.PRIVATE, CKA.MODIFIABLE]) {
-      const value = changes.get(type);
-      if (type === CKA.PRIVATE && isTrue(original, type) && value?.[0] === 0) {
-        throw new Refusal(CKR.TEMPLATE_INCONSISTENT);
-      }
-      if (value) copy.set(type, value);
-      changes.delete(type);
-    }
-    return this.#add(session, changes.size > 0 ? change(copy, changes) : copy);
+    return this.#add(session, copyObject(original, parseTemplate(template)));
   }
 
   C_DestroyObject(session: Handle, object: Handle): void {

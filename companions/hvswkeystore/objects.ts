@@ -4,6 +4,7 @@ import {
   type Attributes,
   addDefaults,
   bool,
+  change,
   isKeyWithSecret,
   isTrue,
   numberOf,
@@ -32,6 +33,21 @@ export function makeObject(template: Attributes): Attributes {
   const object = addDefaults(new Map(template));
   if (object.has(CKA.KEY_TYPE)) completeKey(object);
   return object;
+}
+
+export function copyObject(original: Attributes, template: Attributes): Attributes {
+  const copy = new Map(original);
+  const changes = new Map(template);
+  // Only a copy can change these, and never towards less protection.
+  for (const type of [CKA.TOKEN, CKA.PRIVATE, CKA.MODIFIABLE]) {
+    const value = changes.get(type);
+    if (type === CKA.PRIVATE && isTrue(original, type) && value?.[0] === 0) {
+      throw new Refusal(CKR.TEMPLATE_INCONSISTENT);
+    }
+    if (value) copy.set(type, value);
+    changes.delete(type);
+  }
+  return changes.size > 0 ? change(copy, changes) : copy;
 }
 
 const PUBLIC_PARTS = [CKA.EC_PARAMS, CKA.EC_POINT, CKA.MODULUS, CKA.PUBLIC_EXPONENT];
