@@ -1,8 +1,6 @@
 import { randomBytes } from 'node:crypto';
-import AsyncLock from 'async-lock';
-import { TokenRegStatus, UserType } from '../../common/enums';
+import { TokenRegStatus, type UserType } from '../../common/enums';
 import type { Result } from '../../common/result';
-import type { PinPolicyRecord, PinQualityRecord, TokenRecord, TokenStatus } from '../../common/token';
 import type {
   BackupResult,
   CsrResult,
@@ -17,23 +15,13 @@ import type {
   RestoreResult,
   TokenPinStatus,
 } from '../../common/token-results';
-import { HandleObject } from '../../platform/cryptoki/library-object';
 import type { Session } from '../../platform/cryptoki/session';
 import type { AttributeName } from '../../platform/cryptoki/template';
-import type { Cryptoki, Handle } from '../../platform/cryptoki/types';
-import type { KeyStore } from '../core/key-store';
 import { Logger } from '../core/logger';
-import { Misc } from '../core/misc';
-import { Crypto } from '../pkcs11/crypto';
 import type { Key } from '../pkcs11/keys/key';
-import { type Mechanism, MechanismCollection } from '../pkcs11/mechanism';
-import type { Module } from '../pkcs11/module';
-import type { ProviderInfo } from '../pkcs11/provider-info';
-import { SlotInfo } from '../pkcs11/slot-info';
-import { TokenInfo } from '../pkcs11/token-info';
+import type { Mechanism } from '../pkcs11/mechanism';
 import type { Certificate } from '../pki/certificate';
 import type { BaseExtension } from '../pki/extensions';
-import { KeyStorePolicy } from '../pki/policies';
 import * as files from './ops/certificate-file';
 import { importPrivateKeyDirect } from './ops/create-private-key';
 import * as crypt from './ops/crypt';
@@ -53,7 +41,7 @@ import * as pins from './ops/pins';
 import * as signing from './ops/sign';
 import { importPrivateKey } from './ops/unwrap-private-key';
 import { succeeded } from './outcome';
-import { X509Cache } from './x509-cache';
+import { TokenState } from './token-state';
 
 const log = Logger.getLogger('BaseToken');
 
@@ -61,104 +49,15 @@ const OBJECT_ID_BYTES = 32;
 const NOT_IMPLEMENTED: Result = { success: false, error: 'Method not implemented.' };
 
 /**
- * One token of one key store: what it is, who is logged in, its certificates, and everything that can be done
- * with it. The kinds of token derive from it. The larger operations stand in `ops/`; they call back through
- * the token, so that a kind's own version of an operation serves the others too.
+ * Everything that can be done with one token of one key store. The kinds of token derive from it. The larger
+ * operations stand in `ops/`; they call back through the token, so that a kind's own version of an operation
+ * serves the others too.
  */
-export abstract class BaseToken extends HandleObject {
-  /** Its key is `hash`. It doesn't let its holder in again. */
-  readonly lock = new AsyncLock();
-  /** Key store id, "-", slot number. */
-  id = '';
-  slot = 0;
-  readonly slotId: string;
-  label = '';
-  name = '';
-  icon = '';
-  type = '';
-  enable = false;
-  available = false;
-  status: TokenStatus = '';
-  friendlyName = '';
-  path = '';
-  library = '';
-  removable = false;
-  readWrite = false;
-  keyStoreId = '';
-  keyStoreName = '';
-  keyStoreFriendlyName = '';
-  keyStoreType = '';
-  keyStorePath = '';
-  info?: ProviderInfo;
-  module?: Module;
-  slotInfo = new SlotInfo();
-  mechanism: Mechanism[] = [];
-  /** Of the physical token: it links the objects made for one token at different times. */
-  hash = '';
-  /** Records of the last listing, by certificate object id. */
-  certificates = new Map<string, Certificate>();
-  /** Absent until the token is loaded. */
-  crypto?: Crypto;
-  /** `UNKNOWN` while nobody is logged in. */
-  loginUser = UserType.UNKNOWN;
-  /** Seconds. */
-  loginSessionValidity = 300;
-  /** Milliseconds since 1970; 0 for no timed session. */
-  loginSessionExpiration = 0;
-  /** Whether certificates may come from `x509Cache`. */
-  cache = true;
-  x509Cache = X509Cache.getInstance();
-  tokenInfo: TokenInfo;
-  pinQuality?: PinQualityRecord | null;
-  pinPolicy?: PinPolicyRecord;
-  keyStorePolicy = new KeyStorePolicy();
-
-  constructor(handle: Handle, lib: Cryptoki) {
-    super(handle, lib);
-    this.slotId = handle.toString('hex');
-    this.tokenInfo = new TokenInfo(handle, lib);
-  }
-
+export abstract class BaseToken extends TokenState {
   /** Whether a certificate that the token holds already may be imported once more. */
   abstract areDuplicatesAllowed(): boolean;
 
   abstract canInstallCaCertsOnToken(): boolean;
-
-  set(keyStore: KeyStore): void {
-    this.id = keyStore.id;
-    this.name = keyStore.name;
-    this.icon = keyStore.icon;
-    this.type = keyStore.type;
-    this.friendlyName = keyStore.friendlyName;
-    this.path = keyStore.path;
-    this.enable = keyStore.enable;
-    this.available = keyStore.available;
-    this.removable = keyStore.removable;
-    this.readWrite = keyStore.readWrite;
-    this.library = keyStore.library;
-    this.loginSessionValidity = keyStore.loginSessionValidity;
-    this.pinQuality = undefined;
-    this.pinPolicy = undefined;
-    this.keyStorePolicy = new KeyStorePolicy();
-    this.status = 'INACTIVE';
-    this.keyStoreId = keyStore.id;
-    this.keyStoreFriendlyName = keyStore.friendlyName;
-    this.keyStoreType = keyStore.type;
-    this.keyStorePath = keyStore.path;
-  }
-
-  /** The new container has neither slot nor session yet: whoever loads the key store completes it. */
-  async load(keyStore: KeyStore, slotIndex: number): Promise<Crypto> {
-    const crypto = new Crypto();
-    this.set(keyStore);
-    this.id = `${keyStore.id}-${slotIndex}`;
-    this.enable = true;
-    this.slot = slotIndex;
-    this.keyStoreName = keyStore.name;
-    crypto.keyStore = keyStore;
-    if (this.tokenInfo.label) this.tokenInfo.label = this.tokenInfo.label.trim() || 'Unknown';
-    return crypto;
-  }
 
   /** CKA_ID for a new object. Kinds whose tokens have fixed places choose it by the name of the slot. */
   generateObjectId(_slot?: string): Buffer {
@@ -432,65 +331,12 @@ export abstract class BaseToken extends HandleObject {
     return generation.getTargetKeyGenMechanism(type);
   }
 
-  calcHash(): string {
-    const { slotDescription, manufacturerID } = this.slotInfo;
-    const { model, manufacturerID: maker, serialNumber } = this.tokenInfo;
-    return Misc.calcHash('sha256', [slotDescription, manufacturerID, model, maker, serialNumber].join(','));
-  }
-
-  toJSON(): TokenRecord {
-    const { handle, lib, ...tokenInfo } = this.tokenInfo;
-    const record: Record<keyof TokenRecord, unknown> = {
-      id: this.id,
-      name: this.name,
-      icon: this.icon,
-      type: this.type,
-      friendlyName: this.friendlyName,
-      path: this.path,
-      enable: this.enable,
-      available: this.available,
-      status: this.status,
-      info: this.info,
-      slot: this.slot,
-      module: this.module,
-      slotInfo: this.slotInfo,
-      tokenInfo,
-      mechanism: MechanismCollection.toJSON(this.mechanism),
-      removable: this.removable,
-      readWrite: this.readWrite,
-      keyStoreId: this.keyStoreId,
-      // The windows compare it with key store ids.
-      keyStoreName: this.keyStoreId,
-      keyStoreFriendlyName: this.keyStoreFriendlyName,
-      keyStoreType: this.keyStoreType,
-      keyStorePath: this.keyStorePath,
-      loginUser: this.loginUser,
-      library: this.library,
-      pinQuality: this.pinQuality,
-      pinPolicy: this.pinPolicy,
-      keyStorePolicy: this.keyStorePolicy,
-      loginSessionValidity: this.loginSessionValidity,
-    };
-    // The module brings its key store along, and that may have a PIN from the settings.
-    return JSON.parse(JSON.stringify(record, (name, value) => (name === 'pin' ? undefined : value)));
-  }
-
   isKeyAlgoSupported(keyType: string): boolean {
     return generation.isKeyAlgoSupported(this, keyType);
   }
 
   isSignAlgoSupported(signAlgo: string): boolean {
     return generation.isSignAlgoSupported(this, signAlgo);
-  }
-
-  /** Runs `work` alone among everything that holds this token's lock. */
-  withLock<T>(work: () => Promise<T>): Promise<T> {
-    return this.lock.acquire(this.hash, work);
-  }
-
-  /** Returns when all work that asked for the lock before has finished. */
-  async waitForLockRelease(): Promise<void> {
-    await this.withLock(async () => {});
   }
 
   /** Whether the certificate is in the operating system's store too, where the kind keeps one in step. */
