@@ -1,4 +1,4 @@
-export class ASN1Object {
+class ASN1Object {
   tag = '';
   value = '';
   length = 0;

@@ -3,7 +3,7 @@ import { KeyStoreIds, KeyTypeStr, PolicyKSType } from './enums';
 import { PQCAlgorithms } from './pqc-algorithms';
 
 /** What these functions read of a certificate profile. */
-export interface ProfileAlgorithms {
+interface ProfileAlgorithms {
   x509?: {
     subjectPublicKeyInfo?: { algorithm?: { oid?: string } | null } | null;
     signature?: { name?: string } | null;

@@ -56,7 +56,7 @@ export interface ProviderInfoRecord {
   isHardware: boolean;
 }
 
-export interface ModuleRecord {
+interface ModuleRecord {
   lib: { libPath: string };
   libFile: string;
   libName: string;
@@ -68,7 +68,7 @@ export interface ModuleRecord {
   libraryVersion: VersionRecord;
 }
 
-export interface SlotInfoRecord {
+interface SlotInfoRecord {
   slotDescription: string;
   manufacturerID: string;
   flags: number;
@@ -76,7 +76,7 @@ export interface SlotInfoRecord {
   firmwareVersion: VersionRecord;
 }
 
-export interface TokenInfoRecord {
+interface TokenInfoRecord {
   label: string;
   manufacturerID: string;
   model: string;

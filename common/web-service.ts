@@ -47,7 +47,7 @@ export interface SignInProof {
 }
 
 /** Lets the web service redeem the authorization code. */
-export interface OAuth2HybridRequest {
+interface OAuth2HybridRequest {
   authorizationCode: string;
   state: string;
   codeVerifier: string;

@@ -6,7 +6,7 @@ import type { ProgramCommands } from './program';
 import type { TokenCommands } from './tokens';
 
 /** Every command that windows and clients of the local API can run, by the end of its path. */
-export interface Commands
+interface Commands
   extends TokenCommands,
     CertificateCommands,
     ProfileCommands,

@@ -12,7 +12,7 @@ const log = Logger.getLogger('BaseCache');
 const CIPHER = 'aes-256-cbc';
 const IV_LENGTH = 16;
 
-export interface CachedItem {
+interface CachedItem {
   id: string;
   /** Base64 of the object's JSON text. */
   data: string;

@@ -15,7 +15,7 @@ export const LOG_LEVELS = ['error', 'warn', 'info', 'http', 'verbose', 'debug', 
 export type LogLevel = (typeof LOG_LEVELS)[number];
 
 /** Where the lines of all modules go. Its level is the only one there is. */
-export interface LogTarget {
+interface LogTarget {
   level: string;
   write(level: LogLevel, moduleName: string, message: string): void;
 }

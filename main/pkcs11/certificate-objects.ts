@@ -9,7 +9,7 @@ export class WtlsCertificateObject extends TokenObject {}
 export class AttributeCertificateObject extends TokenObject {}
 
 /** The certificate object of the kind that its certificate type names. */
-export function toCertificateObject(object: TokenObject): TokenObject {
+function toCertificateObject(object: TokenObject): TokenObject {
   const type = object.getAttribute('certType');
   log.debug(`register():cert.type = ${type}`);
   switch (type) {

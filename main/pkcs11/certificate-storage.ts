@@ -16,7 +16,7 @@ const log = Logger.getLogger('CertificateStorage');
 const CERTIFICATES = { class: ObjectClass.CERTIFICATE, certType: CKC.X_509, token: true };
 const DATA_OBJECTS = { class: ObjectClass.DATA, token: true };
 
-export const TEMPLATES = [CERTIFICATES, { ...DATA_OBJECTS, label: REQUEST_LABEL }];
+const TEMPLATES = [CERTIFICATES, { ...DATA_OBJECTS, label: REQUEST_LABEL }];
 
 type StoredCertificate = X509Certificate | X509CertificateRequest;
 

@@ -3,7 +3,7 @@ import { ObjectClass } from '../../platform/cryptoki/constants';
 import type { TokenObject } from '../../platform/cryptoki/token-object';
 
 /** What is known of a key beyond the WebCrypto members: where it lies, and what its kind adds. */
-export interface CryptoKeyAlgorithm extends Algorithm {
+interface CryptoKeyAlgorithm extends Algorithm {
   /** CKA_LABEL. */
   label: string;
   /** False for an object that ends with its session. */

@@ -12,7 +12,7 @@ import { logged } from './logged';
 
 const log = Logger.getLogger('KeyStorage');
 
-export const OBJECT_TYPES = [KEY_CLASSES.private, KEY_CLASSES.public, KEY_CLASSES.secret];
+const OBJECT_TYPES = [KEY_CLASSES.private, KEY_CLASSES.public, KEY_CLASSES.secret];
 
 /** The key objects of a token, by their ids. Every call asks the token. */
 export class KeyStorage {

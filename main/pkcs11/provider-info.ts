@@ -53,7 +53,7 @@ export function getProviderInfo(slot: Slot): ProviderInfo {
   };
 }
 
-export function calculateProviderID(slot: Slot): string {
+function calculateProviderID(slot: Slot): string {
   const { serialNumber } = slot.getToken().tokenInfo;
   const identity = [slot.manufacturerID, slot.slotDescription, serialNumber, slot.handle.toString('hex')];
   return digest(ID_DIGEST, Buffer.from(identity.join(''))).toString('hex');

@@ -9,7 +9,7 @@ import { Mechanism } from './mechanism';
 
 const log = Logger.getLogger('Sign');
 
-export type SignCallback = (error: unknown, signature?: Buffer) => void;
+type SignCallback = (error: unknown, signature?: Buffer) => void;
 
 /** One signing operation. It starts when it is made, and ends with `once` or `final`. */
 export class Sign extends LibraryObject {

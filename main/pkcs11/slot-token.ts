@@ -14,12 +14,7 @@ export interface SlotToken {
 }
 
 /** Nothing comes back when the token can't be read. */
-export type CreateToken = (
-  module: Module,
-  slot: Slot,
-  handle: Handle,
-  lib: Cryptoki,
-) => SlotToken | undefined;
+type CreateToken = (module: Module, slot: Slot, handle: Handle, lib: Cryptoki) => SlotToken | undefined;
 
 export let createToken: CreateToken;
 

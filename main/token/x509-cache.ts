@@ -1,7 +1,7 @@
 import { BaseCache } from '../core/cache';
 
 /** A certificate's value as some token gave it: reading it from hardware is slow. */
-export interface CachedCertificate {
+interface CachedCertificate {
   /** Base64 of the DER. */
   pem: string;
   /** Object id of its private key, or empty. */

@@ -2,7 +2,7 @@ import { type HandleObject, LibraryObject } from './library-object';
 import type { Cryptoki, Handle } from './types';
 
 /** The kind of a collection's items. Subclasses whose items take other arguments override `items`. */
-export type ItemClass<Item> = new (...args: never[]) => Item;
+type ItemClass<Item> = new (...args: never[]) => Item;
 
 /** What a library listed: identifiers, from which each access builds the item anew. */
 export class Collection<Item extends HandleObject, Id = Handle> extends LibraryObject {

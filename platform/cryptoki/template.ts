@@ -25,7 +25,7 @@ export type AttributeTemplate = {
 
 export type PlainValue = number | boolean | string | Uint8Array;
 
-export interface PlainAttribute {
+interface PlainAttribute {
   type: number;
   value: PlainValue;
 }
@@ -83,7 +83,7 @@ export function encodeAttributes(attributes: PlainAttribute[], ulongSize: 4 | 8)
   return attributes.map(({ type, value }) => ({ type, value: valueBytes(value, ulongSize) }));
 }
 
-export function valueBytes(value: PlainValue, ulongSize: 4 | 8): Buffer {
+function valueBytes(value: PlainValue, ulongSize: 4 | 8): Buffer {
   if (typeof value === 'number') return ulongBytes(value, ulongSize);
   if (typeof value === 'boolean') return Buffer.from([value ? 1 : 0]);
   return Buffer.from(value as string);

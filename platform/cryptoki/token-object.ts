@@ -86,7 +86,7 @@ export class TokenObject extends HandleObject {
   }
 }
 
-export class DataObject extends TokenObject {}
+class DataObject extends TokenObject {}
 export class PublicKeyObject extends TokenObject {}
 export class PrivateKeyObject extends TokenObject {}
 export class SecretKeyObject extends TokenObject {}

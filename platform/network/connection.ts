@@ -5,9 +5,9 @@ import tls, { type SecureContext, type TLSSocket } from 'node:tls';
 import { NetError } from './net-error';
 
 /** A connection on which nothing moves for so long is given up, whatever the caller allows. */
-export const IDLE_LIMIT_MS = 300_000;
+const IDLE_LIMIT_MS = 300_000;
 
-export interface ConnectOptions {
+interface ConnectOptions {
   host: string;
   port: number;
   signal?: AbortSignal;

@@ -5,7 +5,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 
 /** Answers which proxies lead to an address, in the form "PROXY one:8080; DIRECT". */
-export type PacScript = (url: URL) => Promise<string>;
+type PacScript = (url: URL) => Promise<string>;
 
 const LOAD_TIMEOUT_MS = 10_000;
 const MEMORY_LIMIT = 64 * 1024 * 1024;

@@ -9,7 +9,7 @@ import { isRecord } from '../../common/is-record';
 import type { UpdateFeed } from '../../common/update-feed';
 import type { NetRequest, NetworkSession } from '../network';
 
-export interface UpdateClientOptions {
+interface UpdateClientOptions {
   /** The folder on the server in which "latest.json" and the installer lie. */
   address: string;
   /** Where installers are kept. It belongs to the client alone. */

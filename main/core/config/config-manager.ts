@@ -30,7 +30,7 @@ const EXT_CNF_NAME = 'extra-conf';
 const OWNER_ONLY = 0o700;
 
 /** May answer with a promise; nobody waits for it. */
-export type ConfigListener = (newConfig: Configuration, oldConfig: Configuration) => unknown;
+type ConfigListener = (newConfig: Configuration, oldConfig: Configuration) => unknown;
 
 /** The owner of the settings file and of the administrator's overlay. All reads are deep copies. */
 export class ConfigManager {

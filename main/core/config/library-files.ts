@@ -63,7 +63,7 @@ export function writeLibraryFiles(folder: string, log: ModuleLogger): void {
   ]);
 }
 
-export function rewriteP11File(confFile: string, p11File: string, log: ModuleLogger): void {
+function rewriteP11File(confFile: string, p11File: string, log: ModuleLogger): void {
   const text = readFileSync(confFile, 'utf8');
   const lines = text.split(/\r?\n/);
   const current = lines.map((line) => (line.startsWith(LIBRARY_LINE) ? LIBRARY_LINE + p11File : line));

@@ -14,7 +14,7 @@ type Credentials = Pick<ProxyAuthInfo, 'userName' | 'password'>;
 const IV_LENGTH = 16;
 
 /** @param keyMaterial the identity of this computer, or the pass key of exported settings */
-export function deriveEncKey(keyMaterial: string, userName: string): Buffer {
+function deriveEncKey(keyMaterial: string, userName: string): Buffer {
   return hmacOfNothing(keyMaterial + userName + Misc.getSystemUserNames() + PROXY_PASSWORD_PHRASE);
 }
 

@@ -13,7 +13,7 @@ export interface MigrationContext {
   toVersion: string;
 }
 
-export interface Migrations<T> {
+interface Migrations<T> {
   steps: Record<string, Migration<T>>;
   /** Names the place that makes a content unusable. */
   findFault(settings: Record<string, unknown>): string | undefined;

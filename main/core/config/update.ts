@@ -6,7 +6,7 @@ import { Logger, type ModuleLogger } from '../logger';
 import { Misc } from '../misc';
 import { encryptPassword } from './proxy-password';
 
-export interface UpdateContext {
+interface UpdateContext {
   /** The merged view with the proxy password in plain text. */
   current: Configuration;
   change(edit: (settings: Configuration) => void): void;
@@ -78,7 +78,7 @@ export function applyUpdate(update: ConfigurationUpdate, context: UpdateContext)
 }
 
 /** Whether there is something to store. Throws for a value that the administrator has set. */
-export function canUpdate(name: string, orgObj: unknown, newObj: unknown, log: ModuleLogger): boolean {
+function canUpdate(name: string, orgObj: unknown, newObj: unknown, log: ModuleLogger): boolean {
   log.debug(`canUpdate():name = ${name}`);
   if (isDeepStrictEqual(orgObj, newObj)) return false;
   const source = sourceOf(orgObj);
@@ -89,7 +89,7 @@ export function canUpdate(name: string, orgObj: unknown, newObj: unknown, log: M
 }
 
 /** The fields of the proxy kinds that aren't chosen become empty. */
-export function filterByProxyType(proxySettings: ProxySettings): ProxySettings {
+function filterByProxyType(proxySettings: ProxySettings): ProxySettings {
   const { type, customProxy } = proxySettings;
   if (type !== 'custom') return proxySettings;
   const unused = customProxy.type === 'pac' ? { server: '', port: '' } : { pacFileURL: '' };

@@ -35,7 +35,7 @@ export function formatTime(time: Date, pattern: string): string {
   );
 }
 
-export function isRotationTail(tail: string): boolean {
+function isRotationTail(tail: string): boolean {
   return /^(\.\d+)?(\.gz)?$/.test(tail);
 }
 

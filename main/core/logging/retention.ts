@@ -5,12 +5,12 @@ import { type DailyRotateConfig, type LogFile, listLogFiles } from './log-files'
 
 /** Which log files of earlier days go, and when. Those of the current day always stay. */
 
-export interface RotatedLog extends Pick<LogFile, 'fullPath' | 'name'> {
+interface RotatedLog extends Pick<LogFile, 'fullPath' | 'name'> {
   /** Local midnight of the day in the name. */
   date: Date;
 }
 
-export interface Retention {
+interface Retention {
   unit: 'days' | 'count';
   value: number;
 }
@@ -35,18 +35,14 @@ export function parseDate(dateText: string, datePattern: string): Date | undefin
   return isReal ? date : undefined;
 }
 
-export function listRotatedLogs(config: DailyRotateConfig, today: Date): RotatedLog[] {
+function listRotatedLogs(config: DailyRotateConfig, today: Date): RotatedLog[] {
   return listLogFiles(config).flatMap(({ fullPath, name, dateText }) => {
     const date = parseDate(dateText, config.datePattern);
     return date && date.getTime() !== today.getTime() ? { fullPath, name, date } : [];
   });
 }
 
-export function selectExpired(
-  files: readonly RotatedLog[],
-  { unit, value }: Retention,
-  today: Date,
-): RotatedLog[] {
+function selectExpired(files: readonly RotatedLog[], { unit, value }: Retention, today: Date): RotatedLog[] {
   if (unit === 'days') {
     const cutOff = new Date(today.getFullYear(), today.getMonth(), today.getDate() - value);
     return files.filter((file) => file.date < cutOff);

@@ -33,7 +33,7 @@ export class RSAPublicKey extends Key {
 }
 
 /** The attributes of an extractable RSA key object. */
-export interface RSAKeyAttributes {
+interface RSAKeyAttributes {
   modulus: Uint8Array;
   publicExponent: Uint8Array;
   privateExponent: Uint8Array;

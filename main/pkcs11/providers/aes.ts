@@ -10,7 +10,7 @@ import { SecretKeys } from './secret-keys';
 
 const BLOCK_BYTES = 16;
 
-export class AesCrypto extends SecretKeys {
+class AesCrypto extends SecretKeys {
   readonly Key = AesCryptoKey;
   readonly wrongKey = 'key: Is not a PKCS11 CryptoKey';
   protected readonly keyType = KeyType.AES;

@@ -3,7 +3,7 @@ import { digest } from '../digest';
 import { ShaCrypto } from './sha';
 
 /** The encoding of RFC 8017, section 7.1, around a bare RSA operation. */
-export interface Oaep {
+interface Oaep {
   /** By its WebCrypto name. */
   hash: string;
   label: Uint8Array;

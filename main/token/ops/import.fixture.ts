@@ -55,7 +55,7 @@ export function writePkcs12({ key, certificate }: KeyFiles, others: KeyFiles[] =
   return openssl('pkcs12', '-export', ...files, ...password, ...options).toString('base64');
 }
 
-export interface PostQuantumKey {
+interface PostQuantumKey {
   pkcs8: string;
   certificate: string;
   isSignature(signature: Uint8Array, data: Uint8Array): boolean;
