@@ -4,7 +4,15 @@ import { CKR } from './constants';
 import { Pkcs11Error } from './error';
 import { type FunctionName, functionList } from './functions';
 import { toHandle } from './handle';
-import { type Layout, StructureReader, UNIX_LAYOUT, ulongBytes, WINDOWS_LAYOUT } from './structures';
+import {
+  type Field,
+  type Layout,
+  StructureReader,
+  UNIX_LAYOUT,
+  ulongBytes,
+  WINDOWS_LAYOUT,
+  writeStructure,
+} from './structures';
 import type { Handle } from './types';
 
 /** A pointer argument: the bytes it leads to, or undefined for a null pointer. */
@@ -123,6 +131,11 @@ export class NativeLibrary {
     }
     if (result !== CKR.OK) throw new Pkcs11Error(result, method);
     return Buffer.from(bytes.subarray(0, Number(this.ulongs(length, 1)[0])));
+  }
+
+  /** A structure and all that it points to, to pass to a call. */
+  structure(fields: Field[]): Buffer {
+    return writeStructure(fields, this.layout, koffi.address);
   }
 
   /** Room for one CK_ULONG that a call fills in. */

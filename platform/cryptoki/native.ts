@@ -1,10 +1,10 @@
-import koffi from 'koffi';
 import { CKF, CKR } from './constants';
 import { Pkcs11Error } from './error';
 import type { FunctionName } from './functions';
 import { toHandle } from './handle';
+import { readAttributes } from './native-attributes';
 import { type Argument, NativeLibrary, NULL, type Pointer } from './native-library';
-import { attributeFields, type Field, mechanismFields, StructureReader, writeStructure } from './structures';
+import { attributeFields, mechanismFields } from './structures';
 import type {
   Attribute,
   AttributeAnswer,
@@ -56,7 +56,7 @@ export class NativeCryptoki implements Cryptoki {
   C_Initialize(): void {
     const noFunction = { to: undefined };
     const locking = [noFunction, noFunction, noFunction, noFunction, SEVERAL_THREADS, { to: undefined }];
-    const result = this.library.invoke('C_Initialize', [{ to: this.structure(locking) }]);
+    const result = this.library.invoke('C_Initialize', [{ to: this.library.structure(locking) }]);
     this.takesThreads = result === CKR.OK;
     if (result === CKR.CANT_LOCK || result === CKR.ARGUMENTS_BAD) this.library.call('C_Initialize', NULL);
     else if (result !== CKR.OK) throw new Pkcs11Error(result, 'C_Initialize');
@@ -208,23 +208,7 @@ export class NativeCryptoki implements Cryptoki {
   }
 
   C_GetAttributeValue(session: Handle, object: Handle, types: number[], partial = false): AttributeAnswer[] {
-    const lengths = this.askAttributeLengths(session, object, types, partial);
-    const readable = types.flatMap((type, index) => {
-      const length = lengths[index];
-      return length === undefined ? [] : [{ type, value: Buffer.alloc(length) }];
-    });
-    const memory = this.structure(attributeFields(readable));
-    if (readable.length > 0) {
-      this.library.call('C_GetAttributeValue', session, object, { to: memory }, readable.length);
-    }
-    const base = koffi.address(memory);
-    const reader = new StructureReader(memory, this.library.layout);
-    return types.map((type, index) => {
-      if (lengths[index] === undefined) return { type, value: undefined };
-      reader.ulong();
-      const start = Number(reader.pointer() - base);
-      return { type, value: Buffer.from(memory.subarray(start, start + reader.ulong())) };
-    });
+    return readAttributes(this.library, session, object, types, partial);
   }
 
   C_SetAttributeValue(session: Handle, object: Handle, template: Attribute[]): void {
@@ -376,28 +360,6 @@ export class NativeCryptoki implements Cryptoki {
     );
   }
 
-  /** The length of each attribute's value, undefined where the token gives none. */
-  private askAttributeLengths(session: Handle, object: Handle, types: number[], partial: boolean) {
-    const memory = this.structure(types.flatMap((type) => [type, { to: undefined }, 0]));
-    const result = this.library.invoke('C_GetAttributeValue', [
-      session,
-      object,
-      { to: memory },
-      types.length,
-    ]);
-    const isRefusal = result === CKR.ATTRIBUTE_SENSITIVE || result === CKR.ATTRIBUTE_TYPE_INVALID;
-    if (result !== CKR.OK && !(partial && isRefusal)) throw new Pkcs11Error(result, 'C_GetAttributeValue');
-    const unavailable = 2 ** (8 * this.ulongSize);
-    const reader = new StructureReader(memory, this.library.layout);
-    return types.map(() => {
-      reader.ulong();
-      reader.pointer();
-      const length = reader.ulong();
-      // CK_UNAVAILABLE_INFORMATION: all bits set.
-      return length >= unavailable - 1 ? undefined : length;
-    });
-  }
-
   private async callBeside(method: FunctionName, ...args: Argument[]): Promise<void> {
     if (this.takesThreads) await this.library.callBeside(method, ...args);
     else this.library.call(method, ...args);
@@ -412,16 +374,12 @@ export class NativeCryptoki implements Cryptoki {
     };
   }
 
-  private structure(fields: Field[]): Buffer {
-    return writeStructure(fields, this.library.layout, koffi.address);
-  }
-
   private template(template: Attribute[]): [Pointer, number] {
-    return [{ to: this.structure(attributeFields(template)) }, template.length];
+    return [{ to: this.library.structure(attributeFields(template)) }, template.length];
   }
 
   private mechanism(mechanism: MechanismRecord): Pointer {
-    return { to: this.structure(mechanismFields(mechanism, this.library.layout)) };
+    return { to: this.library.structure(mechanismFields(mechanism, this.library.layout)) };
   }
 
   private pin(pin: string | undefined): [Pointer, number] {
