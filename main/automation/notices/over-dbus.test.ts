@@ -64,26 +64,22 @@ it('arrives with its button, which does what it says, once', async () => {
     actions: ['default', '', 'action', 'Retry job'],
   });
 
-  // Clicked until it is heard: the first click can be quicker than the program.
-  await eventually(() => {
-    service.ActionInvoked(1, 'default');
-    expect(openDashboard).toHaveBeenCalled();
-  });
+  service.ActionInvoked(1, 'default');
+  await eventually(() => expect(service.visible).toEqual([]));
+  expect(openDashboard).toHaveBeenCalledOnce();
   expect([check.mock.calls.length, (await store.getAll()).length]).toEqual([0, 1]);
 
   await store.notify(action);
   await eventually(() => expect(service.shown).toHaveLength(2));
-  await eventually(async () => {
-    service.ActionInvoked(2, 'action');
-    expect(await store.getAll()).toEqual([]);
-  });
   service.ActionInvoked(2, 'action');
+  service.ActionInvoked(2, 'action');
+  await eventually(() => expect(service.visible).toEqual([]));
+  expect(await store.getAll()).toEqual([]);
+
   // The click on a later notification is heard after all those on the settled one.
   await store.notify(Notice.create({ os: true }));
-  openDashboard.mockClear();
-  await eventually(() => {
-    service.ActionInvoked(3, 'default');
-    expect(openDashboard).toHaveBeenCalled();
-  });
+  await eventually(() => expect(service.shown).toHaveLength(3));
+  service.ActionInvoked(3, 'default');
+  await eventually(() => expect(service.visible).toEqual([]));
   expect(check).toHaveBeenCalledOnce();
 });
