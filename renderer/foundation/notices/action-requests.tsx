@@ -81,5 +81,6 @@ export function ActionRequests({ loadScriptTools }: ActionRequestsProps) {
 
   if (!request) return null;
   const { tools, ...props } = request;
-  return <tools.RunScripts {...props} onClose={() => setRequest(undefined)} />;
+  // A request for another certificate begins anew: the scripts of the one before aren't meant for it.
+  return <tools.RunScripts key={props.cert.spkiHash} {...props} onClose={() => setRequest(undefined)} />;
 }

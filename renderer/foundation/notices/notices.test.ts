@@ -178,6 +178,20 @@ describe('scripts that the main process wants to be run', () => {
     expect((await window.textsOf('.hkw-modal-body'))[0]).toMatch(new RegExp(`: ${run}$`));
   });
 
+  it('are never those of the certificate before', async () => {
+    window.answers.certificate = ({ spkiHash }: { spkiHash: string }) => ({
+      certificates: [{ ...certificate, spkiHash }],
+    });
+    for (const [certSpkiHash, run] of [
+      ['AQ==', 'failed.sh'],
+      ['BA==', 'other.sh'],
+    ]) {
+      const data = { certSpkiHash, tokenId: 'ETOKEN-0' };
+      await window.tell('ActionManager', { type: 'Action', actionType: 'RunScriptsAction', data });
+      await soon(async () => expect((await window.textsOf('.hkw-modal-body'))[0]).toContain(run));
+    }
+  });
+
   it.each([
     { name: 'no token', data: { certSpkiHash: 'AQ==' }, toast: 'tokenId or profileId is null' },
     {

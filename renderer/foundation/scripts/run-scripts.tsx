@@ -168,8 +168,7 @@ function Description({ isRerun }: { isRerun: boolean }) {
       bannerType={isRerun ? 'warning' : 'info'}
       description={
         <>
-          {t(isRerun ? 'run-scripts.label.desc-rerun' : 'run-scripts.label.desc')}
-          <ScriptsHelpLink />
+          {t(isRerun ? 'run-scripts.label.desc-rerun' : 'run-scripts.label.desc')} <ScriptsHelpLink />
         </>
       }
     />
