@@ -5,6 +5,8 @@ import { createCryptoki } from '../../../companions/hvswkeystore';
 import { makeDevice } from '../../../testbed/harness/key-stores';
 import { loadToken, openModule, typePins } from '../../../testbed/harness/tokens';
 import type { Override } from '../../../testbed/world/world';
+import { plugInYubiKey } from '../../../testbed/yubikey/plug-in';
+import { DEFAULT_PIN } from '../../../testbed/yubikey/ykman';
 import type { BaseToken } from '../../token/base-token';
 import { TokenManager } from '../../token/token-manager';
 import { CertMgmtService } from '../cert-mgmt-service';
@@ -241,6 +243,31 @@ describe('A certificate on a token that can be pulled out', () => {
     expect(resumed).toMatchObject({ success: true, error: '', cert: { thumbprintSha256 } });
     expect(await sign(resumed.certId, card)).toBe('');
     pullCard(card);
+  });
+
+  it('keeps its place on a YubiKey until the web service is sure to renew it', async () => {
+    const { library } = plugInYubiKey();
+    const yubiKeys = openModule(createCryptoki(library), { id: KeyStoreIds.YUBIKEY, removable: true });
+    const yubiKey = await plugIn(await loadToken(yubiKeys, 0));
+    typePins(DEFAULT_PIN);
+    const { certId } = await enroll(HARDWARE, yubiKey.id);
+    const { record } = world.state.certificates[0]!;
+    const { id: profileId } = profileNamed(HARDWARE);
+    const renew = () => registry.renew({ tokenId: yubiKey.id, profileId, hksCertId: record.id });
+
+    world.overrides = [{ path: '/api/v1/cert', status: 500, body: { message: 'Out of order' } }];
+    expect((await renew()).error).toContain('Out of order');
+    world.overrides = [];
+    record.isRenewed = true;
+    expect((await renew()).error).toBe('Certificate has already been renewed.');
+    expect(await sign(certId, yubiKey)).toBe('');
+
+    record.isRenewed = false;
+    const renewed = await renew();
+    expect(renewed).toMatchObject({ success: true, error: '' });
+    expect(await sign(renewed.certId, yubiKey)).toBe('');
+    TokenManager.getInstance().tokens.delete(yubiKey.id);
+    registry.deleteByTokenHash(yubiKey.hash);
   });
 
   it('is left alone where only software tokens are allowed: it is on another computer', async () => {

@@ -7,13 +7,13 @@ import { t } from '../../locales';
 import type { Certificate } from '../../pki/certificate';
 import { getSubjDnStr } from '../../pki/names';
 import { csr2pem } from '../../pki/pem';
-import { HksCertManager } from '../../server/records/hks-cert-manager';
+import { type HksCert, HksCertManager } from '../../server/records/hks-cert-manager';
 import { UserInfoManager } from '../../server/records/user-info-manager';
 import type { BaseToken } from '../../token/base-token';
 import { TokenManager } from '../../token/token-manager';
 import type { CertManager } from '../cert-manager';
 import type { RepeatChoice } from '../types';
-import { findArrived, importIssued } from './arrival';
+import { findArrived, getSlot, importIssued } from './arrival';
 import { connect } from './connection';
 import { findKeyFaults, getProfileKeySignAlgo, getSignatureAlgo } from './key-algorithms';
 import { announceKeychain, generateRequest } from './key-request';
@@ -38,6 +38,9 @@ export function renew(registry: CertManager, choice: RepeatChoice): Promise<Cert
       if (isWithoutTerms(profile, tncAccepted)) faults.push(TERMS_NOT_ACCEPTED);
       if (faults.length > 0) throw new Error(faults.at(-1));
       const old = await findOld(profile, hksCertId);
+      // On a YubiKey the new key can take the old one's place. So the web service first has to show that it serves
+      // this computer, and that nobody was faster.
+      if (getSlot(token, profile)) assertNotRenewed(await client.cert.get(hksCertId));
       if (showKeychainDialog) await announceKeychain('renew', { subject: old.subject });
       // Before there is a new key: who can't use the old one needs none.
       const proof = await prove(token, profile, old.certificate);
@@ -70,13 +73,17 @@ async function findOld(
 ): Promise<{ certificate: Certificate; subject: string }> {
   const record = await HksCertManager.getInstance().get(hksCertId);
   if (!record) throw new Error('HksCert not found');
-  const { hkwCert: certificate, isRenewed, subjectMap } = record;
+  const { hkwCert: certificate, subjectMap } = record;
   if (!certificate) {
     const place = isSoftwareKS(profile) ? 'software' : 'hardware';
     throw new Error(t(`error.renew-cert-not-found-${place}-token`));
   }
-  if (isRenewed) throw new Error(t('error.renew-cert-has-already-been-renewed'));
+  assertNotRenewed(record);
   return { certificate, subject: getSubjDnStr(subjectMap) };
+}
+
+function assertNotRenewed(record: Pick<HksCert, 'isRenewed'> | undefined): void {
+  if (record?.isRenewed) throw new Error(t('error.renew-cert-has-already-been-renewed'));
 }
 
 /** Shows the web service that the old key is here. */
