@@ -74,19 +74,19 @@ export async function registerProvider(token: BaseToken, option: RegistrationOpt
   });
 }
 
+const isOld = (version = '') => Object.hasOwn(PROVIDER_PRODUCT_CODES, version);
+
 async function removeOldProvider(): Promise<void> {
   const version = await getProviderVerForUser();
   if (!version) throw new Error('Invalid operation [remove_install], user has no provider installed.');
-  if (!Object.hasOwn(PROVIDER_PRODUCT_CODES, version)) {
+  if (!isOld(version)) {
     throw new Error('Invalid operation [remove_install], provider version must be between 1.0.0 - 1.0.3');
   }
   const code = PROVIDER_PRODUCT_CODES[version];
   if (!code) log.error(`registerProvider(): No product code is known for provider version ${version}`);
-  const isRemoved =
-    code &&
-    (await shellExec.runCmd(['msiexec', '-x', code])).success &&
-    (await getProviderVerForUser()) !== version;
-  if (!isRemoved) throw new Error(t('error.uninstall-incomplete'));
+  const isRemoved = code && (await shellExec.runCmd(['msiexec', '-x', code])).success;
+  // Another old one may stand behind it.
+  if (!isRemoved || isOld(await getProviderVerForUser())) throw new Error(t('error.uninstall-incomplete'));
 }
 
 /** Throws when the status can't be read. */

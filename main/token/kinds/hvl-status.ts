@@ -16,6 +16,7 @@ const log = Logger.getLogger('HVLToken');
 export const PROVIDER_NAME = 'Halvern Vaultline';
 const PROVIDER_LIBRARY = 'C:\\Windows\\System32\\hvlprovider.dll';
 export const TOKEN_APPLICATION = `${USER_HOME}/Applications/HVLToken.app`;
+export const TOKEN_PROGRAM = `${TOKEN_APPLICATION}/Contents/MacOS/HVLToken`;
 
 /** Later installers can't replace a provider up to this version. */
 const LAST_TO_REMOVE = '1.0.3';
@@ -49,8 +50,7 @@ export async function getInstalledProvTokenVer(): Promise<string> {
     log.info(`getInstalledProvTokenVer(): ${TOKEN_APPLICATION} does not exist`);
     return '';
   }
-  const program = `${TOKEN_APPLICATION}/Contents/MacOS/HVLToken`;
-  return (await shellExec.runCmd([program, 'version'])).stdout.trim();
+  return (await shellExec.runCmd([TOKEN_PROGRAM, 'version'])).stdout.trim();
 }
 
 /** The oldest provider that was installed for this user. */

@@ -1,5 +1,5 @@
-import { mkdirSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { KeyStoreIds, UserType } from '../../../common/enums';
 import type { PinPolicyRecord } from '../../../common/token';
@@ -100,8 +100,12 @@ describe('The system follows changes of the certificates', () => {
       result: failed('no provider'),
     },
     { system: 'mac', runs: [[sync, { lockName: 'hvltokenSync' }]], result: succeeded },
+    { system: 'mac', isUnregistered: true, runs: [], result: succeeded },
     { system: 'lin', runs: [], result: failed('') },
-  ])('on $system', async ({ system, runs, result }) => {
+  ])('on $system by $runs', async ({ system, isUnregistered, runs, result }) => {
+    mkdirSync(dirname(sync[0]!), { recursive: true });
+    if (isUnregistered) rmSync(sync[0]!);
+    else writeFileSync(sync[0]!, '');
     vi.stubEnv('NODE_ENV', 'development');
     vi.stubEnv('HKW_PLATFORM', system);
     const answer: CmdResponse = { success: false, error: 'no provider', stdout: '', code: 1 };

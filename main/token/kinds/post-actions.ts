@@ -1,9 +1,10 @@
+import { existsSync } from 'node:fs';
 import type { Result } from '../../../common/result';
-import { USER_HOME } from '../../core/context-utils';
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
 import { ShellExec } from '../../core/shell-exec';
 import { failed, succeeded } from '../outcome';
+import { TOKEN_PROGRAM } from './hvl-status';
 
 const log = Logger.getLogger('HVLToken');
 
@@ -22,8 +23,9 @@ async function synchronize(): Promise<Result> {
     return { success, error };
   }
   if (Misc.isMac()) {
-    const program = `${USER_HOME}/Applications/HVLToken.app/Contents/MacOS/HVLToken`;
-    shell.runCmd([program, 'sync'], { lockName: 'hvltokenSync' }).catch((error) => {
+    // Without the application the system doesn't see the key store at all.
+    if (!existsSync(TOKEN_PROGRAM)) return succeeded();
+    shell.runCmd([TOKEN_PROGRAM, 'sync'], { lockName: 'hvltokenSync' }).catch((error) => {
       log.error(`postActions():Caught Exception = ${error}`);
     });
     return succeeded();

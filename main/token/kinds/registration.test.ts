@@ -116,6 +116,7 @@ describe('Windows', () => {
     { ...old('1.0.2'), runs: ['msiexec -x {OLD}', 'hvlprovider.msi'] },
     { ...old('1.0.2'), runs: ['msiexec -x {OLD}'], isCancelled: true, error: incomplete },
     { ...old('1.0.3'), runs: [], error: incomplete },
+    { ...old('1.0.2'), own: ['1.0.2', '1.0.3'], runs: ['msiexec -x {OLD}'], error: incomplete },
     {
       ...old('0.9.0'),
       runs: [],
