@@ -1,5 +1,5 @@
 import { ActionType, NoticeType } from '../../../common/enums';
-import { Action, Notice, uniqueActionId } from '../../../common/notice';
+import { Action, Notice } from '../../../common/notice';
 import type { Result } from '../../../common/result';
 import { Misc } from '../../core/misc';
 import { t } from '../../locales';
@@ -14,13 +14,9 @@ export class SyncToWindowsStore extends Action {
   override readonly messageId = 'action.msg.cert-sync-windowstore-failure';
   override readonly actionTitleId = 'action.actionTitle.cert-sync-windowstore-failure';
   override actionName = ActionType.SyncToWindowsStore;
+  /** Its poster names the place on the device too. */
   override uniqueId: string = ActionType.SyncToWindowsStore;
   override os = true;
-
-  /** Of one place on the device. */
-  static getUniqueId(id: string): string {
-    return uniqueActionId(ActionType.SyncToWindowsStore, id);
-  }
 
   async execute(): Promise<Result> {
     try {

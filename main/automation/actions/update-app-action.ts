@@ -1,7 +1,8 @@
-import { ActionType } from '../../../common/enums';
+import { ActionStatus, ActionType } from '../../../common/enums';
 import { Action } from '../../../common/notice';
 import type { Result } from '../../../common/result';
-import { toResult, type UserOperation, waitForUser } from './user-operation';
+import { Misc } from '../../core/misc';
+import { toResult, type UserOperation } from './user-operation';
 
 const POLL_MS = 1_000;
 
@@ -28,9 +29,7 @@ export class UpdateAppAction extends Action {
 
   async execute(): Promise<Result> {
     await this.#service.checkForUpdates(true);
-    const status = await waitForUser(this.#service, Number.POSITIVE_INFINITY, POLL_MS);
-    return status
-      ? toResult(status, 'action.update.error.fail', 'action.update.cancelled')
-      : { success: false, error: 'Update-Failed' };
+    while (this.#service.getActionStatus() === ActionStatus.RUNNING) await Misc.sleep(POLL_MS);
+    return toResult(this.#service.getActionStatus(), 'action.update.error.fail', 'action.update.cancelled');
   }
 }

@@ -6,6 +6,7 @@ import { t } from '../../locales';
 
 const CERTIFICATE_LIMIT_MS = 3_600_000;
 const SIGN_IN_LIMIT_MS = 600_000;
+const POLL_MS = 5_000;
 
 /** A service whose operation is in the user's hands, in a window or the browser. */
 export interface UserOperation {
@@ -25,15 +26,11 @@ export interface SignInOperation extends UserOperation {
 }
 
 /** How it ended. Absent when the user takes longer than the limit. */
-export async function waitForUser(
-  service: UserOperation,
-  limitMs = Number.POSITIVE_INFINITY,
-  pollMs = 5_000,
-): Promise<ActionStatus | undefined> {
+async function waitForUser(service: UserOperation, limitMs: number): Promise<ActionStatus | undefined> {
   const startMs = Date.now();
   while (service.getActionStatus() === ActionStatus.RUNNING) {
     if (Date.now() - startMs > limitMs) return undefined;
-    await Misc.sleep(pollMs);
+    await Misc.sleep(POLL_MS);
   }
   return service.getActionStatus();
 }
