@@ -14,7 +14,7 @@ import { Refusal } from './refusal';
 
 const { RSA_NO_PADDING, RSA_PKCS1_OAEP_PADDING, RSA_PKCS1_PADDING } = constants;
 
-export const modulusBits = (key: KeyObject) => key.asymmetricKeyDetails!.modulusLength!;
+const modulusBits = (key: KeyObject) => key.asymmetricKeyDetails!.modulusLength!;
 const modulusBytes = (key: KeyObject) => Math.ceil(modulusBits(key) / 8);
 
 function padLeft(data: Uint8Array, size: number): Buffer {

@@ -19,7 +19,7 @@ import { findParameterSet, prepareSignature, prepareVerification } from './post-
 import { Refusal } from './refusal';
 import { signPkcs1, signPss, verifyPkcs1, verifyPss } from './rsa';
 
-export type Sign = (data: Uint8Array) => Buffer;
+type Sign = (data: Uint8Array) => Buffer;
 export type Verify = (data: Uint8Array, signature: Uint8Array) => boolean;
 
 /** A signature scheme that is ready but for the key. */

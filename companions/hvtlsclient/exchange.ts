@@ -3,7 +3,7 @@ import { type IncomingMessage, request } from 'node:http';
 import type { Socket } from 'node:net';
 import type { Options } from './options';
 
-export interface Answer {
+interface Answer {
   /** Decimal digits. */
   status: string;
   /** Base64. */

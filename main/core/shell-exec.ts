@@ -25,7 +25,7 @@ export interface RunOptions {
 /** A program with its arguments, which no shell reads: the form for every value from outside. */
 export type ProgramCommand = readonly [program: string, ...args: string[]];
 
-export const LOCK = 'SHELL_EXEC_LOCK';
+const LOCK = 'SHELL_EXEC_LOCK';
 
 const LOGGED_OUTPUT_LENGTH = 200;
 

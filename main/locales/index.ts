@@ -9,7 +9,7 @@ const NAMESPACE = 'translation';
 const catalogues = import.meta.glob<object>('./*.json', { eager: true, import: 'default' });
 
 /** Language code to catalogue: each file beside this one is a language. */
-export const locales: Record<string, { [NAMESPACE]: object }> = Object.fromEntries(
+const locales: Record<string, { [NAMESPACE]: object }> = Object.fromEntries(
   Object.entries(catalogues).map(([path, texts]) => [
     path.slice('./'.length, -'.json'.length),
     { [NAMESPACE]: texts },

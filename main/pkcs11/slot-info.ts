@@ -4,7 +4,7 @@ import { compareFields, VERSION_FIELDS } from './snapshot';
 
 const log = Logger.getLogger('SlotInfo');
 
-export class Version {
+class Version {
   constructor(
     public major: number,
     public minor: number,

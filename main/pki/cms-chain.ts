@@ -17,7 +17,7 @@ import { X509 } from './x509';
 const logger = Logger.getLogger('CMS');
 const lock = new AsyncLock();
 
-export interface ChainCheck {
+interface ChainCheck {
   success: boolean;
   /** "Expired signer certificate" when the chain engine has no other objection than that. */
   warning: string;

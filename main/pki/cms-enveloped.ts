@@ -12,7 +12,7 @@ const logger = Logger.getLogger('CMS');
 
 type OaepHash = 'SHA1' | 'SHA256' | 'SHA384' | 'SHA512';
 
-export interface KeyEncryption {
+interface KeyEncryption {
   type: 'RSAES-PKCS1-v1_5' | 'RSAES-OAEP';
   params: { oaepHashAlgo?: OaepHash; mgfHashAlgo?: OaepHash };
 }

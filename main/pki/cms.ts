@@ -16,7 +16,7 @@ const logger = Logger.getLogger('CMS');
 /** Each signer can cost several commands of the operating system, and real messages have one or two. */
 const MAX_SIGNERS = 10;
 
-export interface VerificationResult {
+interface VerificationResult {
   success: boolean;
   error: string;
   /** The signed text; empty on failure. */

@@ -1,4 +1,4 @@
-export interface DerElement {
+interface DerElement {
   tag: number;
   /** With tag and length. */
   der: Uint8Array<ArrayBuffer>;

@@ -54,7 +54,7 @@ export function pairsToLine(pairs: Iterable<readonly [string, readonly string[]]
     .join(', ');
 }
 
-export type SubjectMap = ReadonlyMap<string, readonly string[]> | Readonly<Record<string, readonly string[]>>;
+type SubjectMap = ReadonlyMap<string, readonly string[]> | Readonly<Record<string, readonly string[]>>;
 
 export function getSubjDnStr(subject: SubjectMap | undefined): string {
   if (!subject) {

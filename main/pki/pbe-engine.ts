@@ -21,8 +21,7 @@ const PBES2_OID = '1.2.840.113549.1.5.13';
  */
 const MAX_ROUNDS = 20_000_000;
 
-export interface PbeEncryptParameters
-  extends Omit<pkijs.CryptoEngineEncryptParams, 'contentEncryptionAlgorithm'> {
+interface PbeEncryptParameters extends Omit<pkijs.CryptoEngineEncryptParams, 'contentEncryptionAlgorithm'> {
   contentEncryptionAlgorithm: CipherParameters;
   /** "PBES2" unless given. */
   pbeSchema?: string;

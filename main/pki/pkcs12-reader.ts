@@ -10,7 +10,7 @@ const logger = Logger.getLogger('PKCS12');
 /** Far above any real file, and still decoded within a second. */
 const LIMITS = { maxNodes: 50_000, maxContentLength: 64 * 1024 * 1024, parseEmbedded: false };
 
-export type Pkcs12Item = { certificate: pkijs.Certificate } | { pkcs8: Uint8Array };
+type Pkcs12Item = { certificate: pkijs.Certificate } | { pkcs8: Uint8Array };
 
 /** The password doesn't fit the file's MAC. */
 export class WrongPasswordError extends Error {}

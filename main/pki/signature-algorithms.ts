@@ -11,7 +11,7 @@ import { DIGESTS } from '../pkcs11/keys/signing-digests';
 
 const logger = Logger.getLogger('PKIUtils');
 
-export type SignatureAlgoType = 'RSA' | 'RSAPSS' | 'ECDSA' | 'ML-DSA' | 'SLH-DSA' | 'unknown';
+type SignatureAlgoType = 'RSA' | 'RSAPSS' | 'ECDSA' | 'ML-DSA' | 'SLH-DSA' | 'unknown';
 
 const PRE_HASHES = [
   ['SHA224', 'SHA224', MechanismEnum.SHA224],

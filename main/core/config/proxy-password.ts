@@ -38,7 +38,7 @@ export function encryptPasswordForApi(
   return encrypt(hmacOfNothing(nonce + phrase).toString('hex'), password);
 }
 
-export function encrypt(keyText: string, plainText: string): string {
+function encrypt(keyText: string, plainText: string): string {
   if (!keyText) return '';
   try {
     const iv = randomBytes(IV_LENGTH);
@@ -49,7 +49,7 @@ export function encrypt(keyText: string, plainText: string): string {
   }
 }
 
-export function decrypt(keyText: string, encrypted: string): string {
+function decrypt(keyText: string, encrypted: string): string {
   if (!keyText) return '';
   try {
     const bytes = Misc.base64ToUint8Array(encrypted);

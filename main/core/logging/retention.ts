@@ -23,7 +23,7 @@ export function parseMaxFiles(maxFiles: string | undefined): Retention | undefin
   return value > 0 ? { unit: days ? 'days' : 'count', value } : undefined;
 }
 
-export function parseDate(dateText: string, datePattern: string): Date | undefined {
+function parseDate(dateText: string, datePattern: string): Date | undefined {
   const read = (token: string) => {
     const at = datePattern.indexOf(token);
     const digits = at < 0 ? '' : dateText.slice(at, at + token.length);

@@ -9,7 +9,7 @@ const COMMON_NAME = '2.5.4.3';
 const EXTENSION_REQUEST = '1.2.840.113549.1.9.14';
 
 /** A PKCS#10 certificate request. */
-export class PKCS10 extends pkijs.CertificationRequest {
+class PKCS10 extends pkijs.CertificationRequest {
   /** The DER of the part that is signed. */
   encoded(): Uint8Array<ArrayBuffer> {
     return toDer(this.encodeTBS());

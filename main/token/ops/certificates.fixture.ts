@@ -17,7 +17,7 @@ import type { BaseToken } from '../base-token';
 import { generateSPKI } from '../csr/spki';
 import { KEY_KINDS } from './key-generator';
 
-export interface KeyPair {
+interface KeyPair {
   keyId: string;
   spki: pkijs.PublicKeyInfo;
   publicKey: TokenObject;
