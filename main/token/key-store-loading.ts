@@ -2,7 +2,7 @@ import { setImmediate } from 'node:timers/promises';
 import type { Configuration, KeyStoreSetting } from '../../common/configuration';
 import { KeyStoreIds } from '../../common/enums';
 import { waitForCalls } from '../../platform/cryptoki/running-calls';
-import { ConfigManager } from '../core/config/config-manager';
+import { ConfigManager, getConfig } from '../core/config/config-manager';
 import { KeyStore } from '../core/key-store';
 import { Logger } from '../core/logger';
 import { Misc } from '../core/misc';
@@ -147,7 +147,7 @@ export async function setKeyStoreState(registry: TokenRegistry, id: string, enab
   try {
     await clearKeyStore(registry, id);
     const isTpm = id === KeyStoreIds.TPM;
-    const { keystores } = ConfigManager.getInstance().getConfig();
+    const { keystores } = getConfig();
     const entry = keystores.find((each) => each.id === (isTpm ? KeyStoreIds.WINOS : id));
     if (!entry) return;
     log.info(`setKeyStoreState():before = ${Misc.maskJson(keystores, 'pin')}`);

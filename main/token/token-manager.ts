@@ -12,7 +12,7 @@ import type {
   ResetPinResult,
   RestoreResult,
 } from '../../common/token-results';
-import { ConfigManager } from '../core/config/config-manager';
+import { getConfig } from '../core/config/config-manager';
 import type { KeyStore } from '../core/key-store';
 import { Logger } from '../core/logger';
 import { Misc } from '../core/misc';
@@ -61,7 +61,7 @@ export class TokenManager extends TokenRegistry {
   start(): Promise<void> {
     return this.loadAlone(async () => {
       this.clear();
-      await loading.loadKeyStores(this, ConfigManager.getInstance().getConfig());
+      await loading.loadKeyStores(this, getConfig());
     });
   }
 

@@ -1,7 +1,7 @@
 /**
  * The PKCS#11 call interface. Everything above it (sessions, objects, tokens) sees only this, so a native
- * library and one written in TypeScript take each other's place. All calls are synchronous and throw a
- * `Pkcs11Error` for every return value but CKR_OK.
+ * library and one written in TypeScript take each other's place. Every return value but CKR_OK becomes a
+ * `Pkcs11Error`. Only the calls named `…Async` leave the event loop to others.
  */
 
 /** A slot, session or object handle: eight opaque bytes, most significant first. */

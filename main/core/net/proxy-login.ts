@@ -1,5 +1,5 @@
 import { type Credentials, type LoginRequest, NetError } from '../../../platform/network';
-import { ConfigManager } from '../config/config-manager';
+import { getProxySettings } from '../config/config-manager';
 import { Logger } from '../logger';
 
 const log = Logger.getLogger('NetworkManager');
@@ -21,7 +21,7 @@ export function answerProxy(): (login: LoginRequest) => Credentials | undefined 
       throw new NetError('ERR_PROXY_CONNECTION_FAILED');
     }
     isTried = true;
-    const authInfo = ConfigManager.getInstance().getProxySettings(true)?.authInfo;
+    const authInfo = getProxySettings(true)?.authInfo;
     if (authInfo?.type !== 'basic' || !authInfo.userName || !authInfo.password) {
       log.error('fetch():login event: Proxy required authentication but no credentials found');
       throw new NetError('ERR_TUNNEL_CONNECTION_FAILED');

@@ -7,7 +7,7 @@ import {
   type ProxyConfig,
   parseRoutes,
 } from '../../../platform/network';
-import { ConfigManager } from '../config/config-manager';
+import { ConfigManager, getProxySettings } from '../config/config-manager';
 import { Logger } from '../logger';
 import { Manager } from '../manager';
 import { Misc } from '../misc';
@@ -54,7 +54,7 @@ export class ProxyManager extends Manager {
     return this.lock.acquire(LOCKNAME, () => {
       targetSession.clearAuthCache();
       targetSession.closeAllConnections();
-      const settings = ConfigManager.getInstance().getProxySettings(true);
+      const settings = getProxySettings(true);
       if (settings) {
         log.debug(`setProxyToSession(): ${Misc.maskJson(settings, 'password', 'passKey')}`);
         const config = toProxyConfig(settings);
@@ -88,7 +88,7 @@ export class ProxyManager extends Manager {
     });
     const proxy: ResolvedProxy = found ?? { type: 'DIRECT', server: '', port: '' };
     if (proxy.type !== 'DIRECT') {
-      const authInfo = ConfigManager.getInstance().getProxySettings(true)?.authInfo;
+      const authInfo = getProxySettings(true)?.authInfo;
       if (authInfo?.type === 'basic') proxy.authInfo = authInfo;
     }
     const shown = Misc.maskJson(proxy, 'password', 'passKey');

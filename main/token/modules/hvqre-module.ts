@@ -22,7 +22,7 @@ export class HVQREModule extends HWModule {
     this.log.info(`CopyEnvConfFile():source = ${source}`);
     try {
       if (!existsSync(source)) throw new Error(`configuration file not found: ${source}`);
-      const destination = join(ContextUtils.getUserHomeDir(), '.quiremanager', 'config', ENVIRONMENT_FILE);
+      const destination = join(ContextUtils.getQreHomeDir(), 'config', ENVIRONMENT_FILE);
       if (existsSync(destination)) {
         this.log.info(`CopyEnvConfFile():${destination} is there already`);
       } else {
