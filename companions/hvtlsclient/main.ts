@@ -19,7 +19,10 @@ async function run(options: Options): Promise<void> {
     const protocol = `${connection.getProtocol()}, ${connection.getCipher().name}`;
     process.stderr.write(`${protocol}, ${JSON.stringify({ subject, issuer })}\n`);
   }
-  end(0, process.stdout, JSON.stringify(await exchange(options, connection)));
+  const answer = await exchange(options, connection).catch((error) => {
+    throw new Error(`${host} has not answered: ${error.message}`);
+  });
+  end(0, process.stdout, JSON.stringify(answer));
 }
 
 function fail(reason: string): void {

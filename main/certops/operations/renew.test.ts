@@ -97,7 +97,7 @@ describe('When', () => {
     },
     {
       name: 'it goes down before the request',
-      error: 'socket hang up',
+      error: 'localhost has not answered: socket hang up',
       answers: () => [{ ...requestPasses, isDown: true }],
     },
     {
@@ -107,7 +107,7 @@ describe('When', () => {
     },
     {
       name: 'it goes down before the certificate',
-      error: 'socket hang up',
+      error: 'localhost has not answered: socket hang up',
       answers: () => [requestPasses, { path: '/api/v1/cert/renewal', isDown: true }],
     },
     {
