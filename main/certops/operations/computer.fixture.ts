@@ -38,7 +38,9 @@ export function signInOnce(userName: string): void {
     connectNotices({
       post: (notice) => void posted.push(notice),
       createAction: ActionFactory.create,
-      removeUnique() {},
+      removeUnique(uniqueId) {
+        posted.splice(0, Infinity, ...posted.filter((notice) => notice.uniqueId !== uniqueId));
+      },
     });
     const { module } = await startComputer();
     token = await plugIn(await loadToken(module!, initializeToken(module!, 'Halvern Vaultline')));

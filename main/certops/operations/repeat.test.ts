@@ -55,6 +55,18 @@ describe('A key that the web service keeps', () => {
     expect(posted).toEqual([]);
   });
 
+  it('is no longer offered once the user has brought it back', async () => {
+    await logIn();
+    const { certId } = await enroll(MAIL);
+    await token.deleteCert(certId);
+    await check();
+    expect(posted).toHaveLength(1);
+    const hksCertId = world.state.certificates[0]!.record.id;
+    const choice = { tokenId: token.id, profileId: profileNamed(MAIL).id, hksCertId };
+    const { error } = await CertMgmtService.getInstance().recover({ operation: 'recover', ...choice });
+    expect([error, posted]).toEqual(['', []]);
+  });
+
   it('comes back for each certificate, and the scripts run for the one that is still in use', async () => {
     await logIn();
     const first = await enroll(MAIL);

@@ -92,7 +92,7 @@ async function run(
 ): Promise<OperationReply> {
   const { tokenId, profileId, hksCertId, nvp, tncAccepted } = parameter;
   let result: CertOpsResult;
-  let settled: string;
+  let settled: string[];
   if (type === 'enroll') {
     if (!tokenId) return failed('Invalid Request (parameter.tokenId is empty)');
     if (!nvp) return failed('');
@@ -103,15 +103,18 @@ async function run(
       nvp,
       tncAccepted: tncAccepted === true,
     });
-    settled = uniqueActionId(ActionType.EnrollCertAction, profileId!);
+    settled = [uniqueActionId(ActionType.EnrollCertAction, profileId!)];
   } else {
     if (!tokenId || !profileId || !hksCertId) {
       return failed(`Invalid parameters tid= ${tokenId} pid= ${profileId} cid= ${hksCertId}`);
     }
     const choice = { tokenId, profileId, hksCertId, tncAccepted: tncAccepted === true };
     result = await registry[type](choice);
-    settled = uniqueActionId(ActionType.RenewCertAction, hksCertId);
+    // Once the certificate is here, nobody needs to recover it either.
+    settled = [ActionType.RenewCertAction, ActionType.RecoverKeyAction].map((action) =>
+      uniqueActionId(action, hksCertId),
+    );
   }
-  if (result.success) notices.removeUnique(settled);
+  if (result.success) for (const uniqueId of settled) notices.removeUnique(uniqueId);
   return { success: result.success, error: result.error, result };
 }
