@@ -1,7 +1,7 @@
 import * as pkijs from 'pkijs';
 import type { CertOpsResult } from '../../../common/cert-ops-result';
 import type { CertProfileRecord } from '../../../common/cert-profile';
-import { CertStatus, YubiKeySlot } from '../../../common/enums';
+import { CertStatus } from '../../../common/enums';
 import type { ImportOptions } from '../../../common/token-results';
 import type { IssuedCertificate } from '../../../common/web-service';
 import { Logger } from '../../core/logger';
@@ -14,6 +14,7 @@ import type { BaseToken } from '../../token/base-token';
 import { TokenManager } from '../../token/token-manager';
 import type { CertManager } from '../cert-manager';
 import type { OperationType } from '../types';
+import { getSlot } from './key-stores';
 
 /** How a certificate that the web service has given gets onto the token and into the registry. */
 
@@ -26,11 +27,6 @@ const PAST: Record<OperationType, 'enrolled' | 'renewed' | 'recovered' | 'resume
   recover: 'recovered',
   resume: 'resumed',
 };
-
-/** The place for a profile's keys on a YubiKey; other tokens have no places. */
-export function getSlot({ id }: BaseToken, { policy }: CertProfileRecord): string | undefined {
-  return id.startsWith('YUBIKEY') ? policy.yubikeySlot || YubiKeySlot.Authentication : undefined;
-}
 
 /** The token as the program knows it now: while the web service was at work, its key store may have been read anew. */
 function findAgain(token: BaseToken): BaseToken {

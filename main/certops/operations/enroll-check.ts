@@ -7,7 +7,7 @@ import { findLast } from '../../server/records/hks-enroll-manager';
 import type { CertManager } from '../cert-manager';
 import { checkTokenStatus, getKSIdsFromProfile, isServedHere } from './key-stores';
 import { isTooNew, type Matter, postAttention, postOffer, postTooNew } from './offers';
-import { checkEach, readRecords } from './profile-checks';
+import { checkEach, readAllRecords } from './profile-checks';
 
 const log = Logger.getLogger('CertEnrollImpl');
 
@@ -23,7 +23,7 @@ export type AutoEnroll = (
  * be judged fails the check once all others have been seen to.
  */
 export async function checkProfiles(registry: CertManager, autoEnroll: AutoEnroll): Promise<void> {
-  const { profiles, certs, enrollments } = await readRecords(registry);
+  const { profiles, certs, enrollments } = await readAllRecords(registry);
   const settings = await DeviceManager.getInstance().getUsableDeviceSettings();
   const getUsers = ({ deviceIds = [] }: CertProfileRecord) =>
     deviceIds.map((id) => settings.get(id)?.userId).filter((userId) => userId !== undefined);

@@ -7,9 +7,9 @@ import type { BaseToken } from '../../token/base-token';
 import type { CertRequestInfo } from '../../token/csr/cert-request-info';
 import { certOpsHooks } from '../certops-hooks';
 import type { ProfileKeySignAlgo } from '../types';
-import { getSlot } from './arrival';
 import { genCsrForEscrow } from './escrow-request';
 import { getTokenKeySize } from './key-algorithms';
+import { getSlot } from './key-stores';
 
 const KEY_ID_BYTES = 32;
 

@@ -1,5 +1,5 @@
 import type { CertProfileRecord } from '../../../common/cert-profile';
-import { KeyStoreIds, PolicyKSType } from '../../../common/enums';
+import { KeyStoreIds, PolicyKSType, YubiKeySlot } from '../../../common/enums';
 import { isCertIssuanceSupported } from '../../../common/key-family';
 import type { TextKey } from '../../../common/text-key';
 import { Misc } from '../../core/misc';
@@ -36,6 +36,11 @@ export function getTargetToken(keyStoreIds: readonly string[]): BaseToken {
   const [token] = keyStoreIds.map(findToken).filter((found) => found !== undefined);
   if (token) return token;
   throw new Error(t('error.no-token-found', { ksIds: keyStoreIds.join(' | '), interpolation: UNESCAPED }));
+}
+
+/** The place for a profile's keys on a YubiKey; other tokens have no places. */
+export function getSlot({ id }: BaseToken, { policy }: CertProfileRecord): string | undefined {
+  return id.startsWith('YUBIKEY') ? policy.yubikeySlot || YubiKeySlot.Authentication : undefined;
 }
 
 const TEXTS: Record<AutoOperationType, { uninitialized: TextKey; noTpm: TextKey; noToken: TextKey }> = {

@@ -9,21 +9,27 @@ export interface Records {
   profiles: CertProfileRecord[];
   /** Each with the certificate on the token that has it. */
   certs: HksCert[];
-  enrollments: HksEnrollRecord[];
 }
 
-/** Brings all records up to date. */
+/** Brings the records and the registry up to date. */
 export async function readRecords(registry: CertManager): Promise<Records> {
   const certManager = HksCertManager.getInstance();
-  const answers = [
-    certManager.getAll(true),
-    ProfileManager.getInstance().getAll(true),
-    HksEnrollManager.getInstance().getAll(true),
-  ] as const;
+  const answers = [certManager.getAll(true), ProfileManager.getInstance().getAll(true)] as const;
   // The web service answers one question after the other: the tokens are read while it is at the next.
   const loaded = Promise.race(answers).then(() => registry.load());
-  const [, profiles, enrollments] = await Promise.all([...answers, loaded]);
-  return { profiles, enrollments, certs: await certManager.getAll(false, true) };
+  const [, profiles] = await Promise.all([...answers, loaded]);
+  return { profiles, certs: await certManager.getAll(false, true) };
+}
+
+/** The same with the user's requests for certificates. */
+export async function readAllRecords(
+  registry: CertManager,
+): Promise<Records & { enrollments: HksEnrollRecord[] }> {
+  const [records, enrollments] = await Promise.all([
+    readRecords(registry),
+    HksEnrollManager.getInstance().getAll(true),
+  ]);
+  return { ...records, enrollments };
 }
 
 /**

@@ -9,7 +9,7 @@ import type { CertManager } from '../cert-manager';
 import { certOpsHooks } from '../certops-hooks';
 import { checkTokenStatus, getKSIdsFromProfile, isServedHere } from './key-stores';
 import { isTooNew, type Matter, postAttention, postMissing, postOffer, postTooNew } from './offers';
-import { checkEach, readRecords } from './profile-checks';
+import { checkEach, readAllRecords } from './profile-checks';
 
 const log = Logger.getLogger('CertRenewImpl');
 
@@ -24,7 +24,7 @@ export type AutoRenew = (
 
 /** Renews the certificates that near their end, or offers it where the profile leaves it to the user. */
 export async function checkRenewals(registry: CertManager, autoRenew: AutoRenew): Promise<void> {
-  const { profiles, certs } = await readRecords(registry);
+  const { profiles, certs } = await readAllRecords(registry);
   await checkEach(profiles, (profile) => check(profile, certs, autoRenew));
 }
 
