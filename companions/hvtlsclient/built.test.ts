@@ -165,6 +165,11 @@ describe('ends with the reason when', () => {
       proxyOptions: { login: 'ann:secret', challenge: 'Negotiate, NTLM' },
       reason: 'asks for a log-in by Negotiate, NTLM',
     },
+    {
+      name: 'wants Digest for a realm called Basic',
+      proxyOptions: { login: 'ann:secret', challenge: 'Digest realm="x, Basic y", nonce="1"' },
+      reason: 'asks for a log-in by Digest',
+    },
   ])('the proxy $name', async ({ proxyOptions, reason }) => {
     const proxy = await startForwardProxy(proxyOptions);
     closing.push(proxy);

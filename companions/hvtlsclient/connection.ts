@@ -2,6 +2,7 @@ import { existsSync, readFileSync } from 'node:fs';
 import { type IncomingMessage, request } from 'node:http';
 import { connect, isIP, type Socket } from 'node:net';
 import { type ConnectionOptions, connect as connectTls, rootCertificates, type TLSSocket } from 'node:tls';
+import { offersBasic } from '../../common/http-challenge';
 import type { ClientKey } from './device-key';
 import type { Options, ProxyAddress } from './options';
 
@@ -58,7 +59,7 @@ async function openTunnel(proxy: ProxyAddress, target: string, ca: string[] | un
   let { socket, answer } = await ask({});
   const challenge = answer.headers['proxy-authenticate'] ?? '';
   // Name and password go to a proxy only when it asks for them in the one form in which they can be sent.
-  if (answer.statusCode === 407 && login && /\bbasic\b/i.test(challenge)) {
+  if (answer.statusCode === 407 && login && offersBasic(challenge)) {
     const authorization = `Basic ${Buffer.from(login).toString('base64')}`;
     ({ socket, answer } = await ask({ 'Proxy-Authorization': authorization }));
   }

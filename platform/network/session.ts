@@ -1,6 +1,7 @@
 import { request as httpRequest, type IncomingMessage } from 'node:http';
 import type { Socket } from 'node:net';
 import type { Duplex } from 'node:stream';
+import { offersBasic } from '../../common/http-challenge';
 import { assertCertificate, type CertificateHook } from './certificate-check';
 import { encrypt, openSocket, openTunnel } from './connection';
 import { isOnline } from './host-network';
@@ -118,7 +119,6 @@ export class NetworkSession {
     const challenge = String(response.headers[isProxy ? 'proxy-authenticate' : 'www-authenticate'] ?? '');
     this.credentials.delete(key);
     if (!offersBasic(challenge)) {
-      // The other schemes exist to keep the password off the line. Basic would send it readable.
       if (!isProxy) return false;
       throw new NetError('ERR_TUNNEL_CONNECTION_FAILED', {
         cause: new Error(`The proxy accepts no Basic authentication. It asks for: ${challenge}`),
@@ -225,11 +225,6 @@ export class NetworkSession {
     socket.once('close', () => this.sockets.delete(socket));
     return socket;
   }
-}
-
-/** Whether Basic stands among the schemes of a challenge, outside its quoted texts. */
-function offersBasic(challenge: string): boolean {
-  return /(?<![^\s,])basic(?![^\s,])/i.test(challenge.replace(/"(?:\\.|[^"\\])*"/g, ''));
 }
 
 function addressOf(url: URL): { host: string; port: number } {
