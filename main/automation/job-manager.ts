@@ -96,10 +96,6 @@ export class JobManager {
     for (const jobName of [...this.timers.keys()]) this.stopJob(jobName);
   }
 
-  isJobRunning(jobName: string): boolean {
-    return this.runningJobs.has(jobName);
-  }
-
   async get(id: string): Promise<JobRecord | null> {
     return this.cache.get(id);
   }

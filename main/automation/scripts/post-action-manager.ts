@@ -155,7 +155,7 @@ export class PostActionManager implements PostScripts {
       const stdout = t('delete-inactive-cert.success');
       outcome = success
         ? { success, error, id: action.id, exitCode: 0, stdout, stderr: '' }
-        : failure(action, error);
+        : { ...failure(action, error), stderr: error };
     }
     this.keepOutcome(tokenId, certificate, action, outcome, options);
     return outcome;
@@ -177,7 +177,7 @@ export class PostActionManager implements PostScripts {
 }
 
 function failure({ id }: ScriptInfo, error: string): PostActionOutcome {
-  return { success: false, error, id, exitCode: -1, stdout: '', stderr: error };
+  return { success: false, error, id, exitCode: -1, stdout: '', stderr: '' };
 }
 
 /** A web page may ask for any time, but the program's other commands wait for the script. */

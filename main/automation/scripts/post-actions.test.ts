@@ -212,6 +212,7 @@ describe('never runs', () => {
       success: false,
       exitCode: -1,
       error: t('error.postscript.signature-invalid'),
+      stderr: '',
     });
     expect(existsSync(mark)).toBe(false);
     expect(scriptFiles()).toEqual([]);
