@@ -8,9 +8,9 @@ import { fileURLToPath } from 'node:url';
 export const root = join(dirname(fileURLToPath(import.meta.url)), '..');
 
 /** Ends the command with one plain line. */
-export function giveUp(message) {
+export function giveUp(message, code = 1) {
   console.error(message);
-  process.exit(1);
+  process.exit(code);
 }
 
 /** Installs the packages when there are none, or when the lock file is newer than they are. */
@@ -40,14 +40,15 @@ function isOnPath(program) {
 /**
  * Makes sure of programs that npm can't bring. `wanted` maps each Debian package to the file or program that
  * shows it is there. As root on Debian the missing ones are installed; elsewhere the user is told.
+ * @param refuse ends the command where that fails
  */
-export function ensurePrograms(wanted) {
+export function ensurePrograms(wanted, refuse = giveUp) {
   const missing = Object.entries(wanted)
     .filter(([, sign]) => !(sign.startsWith('/') ? existsSync(sign) : isOnPath(sign)))
     .map(([name]) => name);
   if (missing.length === 0) return;
   const canInstall = process.platform === 'linux' && process.getuid?.() === 0 && isOnPath('apt-get');
-  if (!canInstall) giveUp(`Missing on this machine: ${missing.join(', ')}. Please install and try again.`);
+  if (!canInstall) refuse(`Missing on this machine: ${missing.join(', ')}. Please install and try again.`);
   console.log(`Installing ${missing.join(', ')}…`);
   const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
   try {
@@ -57,7 +58,7 @@ export function ensurePrograms(wanted) {
       stdio: 'pipe',
     });
   } catch (error) {
-    giveUp(`apt-get could not install ${missing.join(', ')}: ${error.stderr ?? error.message}`);
+    refuse(`apt-get could not install ${missing.join(', ')}: ${error.stderr ?? error.message}`);
   }
 }
 

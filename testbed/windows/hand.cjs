@@ -1,0 +1,100 @@
+const { connect } = require('node:net');
+const { createInterface } = require('node:readline');
+const { isMainThread } = require('node:worker_threads');
+const koffi = require('@koromix/koffi-win32-x64');
+
+/**
+ * The eyes and the hand of the person at the screen. Only within its own process does Windows tell what a menu says,
+ * so the program loads this before its own script.
+ */
+
+// What the program starts has no hand of its own.
+delete process.env.NODE_OPTIONS;
+if (isMainThread) takeOrders();
+
+function takeOrders() {
+  const user32 = koffi.load('user32.dll');
+  koffi.struct('Rectangle', { left: 'int', top: 'int', right: 'int', bottom: 'int' });
+  const find = user32.func('void *FindWindowExW(void *parent, void *after, str16 className, str16 title)');
+  const getRectangle = user32.func('bool GetWindowRect(void *window, _Out_ Rectangle *place)');
+  const isVisible = user32.func('bool IsWindowVisible(void *window)');
+  const ask = user32.func('void *SendMessageW(void *window, uint32_t message, void *wParam, void *lParam)');
+  const countItems = user32.func('int GetMenuItemCount(void *menu)');
+  const getLabel = user32.func(
+    'int GetMenuStringW(void *menu, uint32_t item, _Out_ void *text, int size, uint32_t flags)',
+  );
+  const getState = user32.func('uint32_t GetMenuState(void *menu, uint32_t item, uint32_t flags)');
+  const getItemRectangle = user32.func(
+    'bool GetMenuItemRect(void *window, void *menu, uint32_t item, _Out_ Rectangle *place)',
+  );
+  const moveTo = user32.func('bool SetCursorPos(int x, int y)');
+  const mouse = user32.func(
+    'void mouse_event(uint32_t flags, uint32_t x, uint32_t y, uint32_t data, uintptr_t info)',
+  );
+
+  const key = user32.func('void keybd_event(uint8_t key, uint8_t scan, uint32_t flags, uintptr_t info)');
+
+  const BY_POSITION = 0x400;
+  const MN_GETHMENU = 0x1e1;
+  const VK_ESCAPE = 0x1b;
+  const KEY_UP = 2;
+  const BUTTONS = { left: [0x2, 0x4], right: [0x8, 0x10] };
+
+  const middle = ({ left, top, right, bottom }) => [(left + right) >> 1, (top + bottom) >> 1];
+
+  function windowsOf(parent, className) {
+    const found = [];
+    for (;;) {
+      const window = find(parent, found.at(-1) ?? null, className, null);
+      if (!window) return found;
+      found.push(window);
+    }
+  }
+
+  function readMenu(window) {
+    const menu = ask(window, MN_GETHMENU, null, null);
+    return Array.from({ length: countItems(menu) }, (_, item) => {
+      const text = Buffer.alloc(512);
+      const length = getLabel(menu, item, text, 250, BY_POSITION);
+      const state = getState(menu, item, BY_POSITION);
+      const place = {};
+      getItemRectangle(window, menu, item, place);
+      return {
+        // A single "&" marks the next letter as the entry's key.
+        label: text.toString('utf16le', 0, 2 * length).replaceAll('&&', '&'),
+        isChecked: (state & 0x8) !== 0,
+        isDisabled: (state & 0x3) !== 0,
+        place: middle(place),
+      };
+    });
+  }
+
+  const orders = {
+    /** The icons in Wine's tray, and the open menus with the last opened first. */
+    look: () => ({
+      icons: windowsOf(null, '__winex11_standalone_tray')
+        .flatMap((tray) => windowsOf(tray, '__winex11_tray_icon'))
+        .map((icon) => {
+          const place = {};
+          getRectangle(icon, place);
+          return middle(place);
+        }),
+      menus: windowsOf(null, '#32768').filter(isVisible).map(readMenu),
+    }),
+    press({ place: [x, y], button }) {
+      moveTo(x, y);
+      for (const flags of BUTTONS[button]) mouse(flags, 0, 0, 0, 0);
+    },
+    escape() {
+      for (const flags of [0, KEY_UP]) key(VK_ESCAPE, 0, flags, 0);
+    },
+  };
+
+  const outside = connect(Number(process.env.STAND_IN_PORT), '127.0.0.1').unref();
+  outside.on('error', () => undefined);
+  outside.write(`${JSON.stringify({ program: 'hand' })}\n`);
+  createInterface(outside).on('line', (line) => {
+    const { order, ...details } = JSON.parse(line);
+    outside.write(`${JSON.stringify(orders[order](details) ?? null)}\n`);
+  });
+}

@@ -1,0 +1,47 @@
+const { connect } = require('node:net');
+const { createReadStream, createWriteStream, readFileSync } = require('node:fs');
+const { basename } = require('node:path');
+
+/**
+ * Becomes a program for Windows, which plays by its file's name what Wine lacks. The test outside decides what it
+ * does: it hears the command line, and then stands at the program's pipes.
+ */
+
+/** To a browser, its user holds two pipes open; all others get their input at once. */
+const isPiped = process.argv.includes('--remote-debugging-pipe');
+
+const outside = connect(Number(process.env.STAND_IN_PORT), '127.0.0.1');
+const call = {
+  program: basename(process.execPath, '.exe').toLowerCase(),
+  args: process.argv.slice(2),
+  caller: process.ppid,
+  input: isPiped ? '' : readInput(),
+};
+outside.write(`${JSON.stringify(call)}\n`);
+outside.on('error', () => process.exit(1));
+
+if (isPiped) {
+  createReadStream('', { fd: 3 }).pipe(outside);
+  outside.pipe(createWriteStream('', { fd: 4 }));
+  // An orderly exit would wait for the read from the first pipe, and the program for this exit.
+  outside.on('close', () => process.kill(process.pid, 'SIGKILL'));
+} else {
+  let answer = '';
+  outside.setEncoding('utf8').on('data', (text) => {
+    answer += text;
+  });
+  outside.on('end', () => {
+    const { code = 0, stdout = '', stderr = '' } = JSON.parse(answer || '{}');
+    process.stderr.write(stderr);
+    process.stdout.write(stdout, () => process.exit(code));
+  });
+}
+
+function readInput() {
+  try {
+    return readFileSync(0, 'utf8');
+  } catch {
+    // It was started without one.
+    return '';
+  }
+}
