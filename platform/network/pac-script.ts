@@ -24,7 +24,14 @@ export async function loadPacScript(address: string): Promise<PacScript> {
     ? await readFile(fileURLToPath(address), 'utf8')
     : await download(address);
   if (latest?.source !== source) latest = { source, script: compile(source) };
-  return latest.script;
+  const { script } = latest;
+  try {
+    return await script;
+  } catch (error) {
+    // The engine may only have lacked time or memory.
+    if (latest?.script === script) latest = undefined;
+    throw error;
+  }
 }
 
 async function compile(source: string): Promise<PacScript> {

@@ -4,6 +4,7 @@ import { createServer as createTlsServer } from 'node:https';
 import { type AddressInfo, createServer as createTcpServer, type Server } from 'node:net';
 import tls from 'node:tls';
 import * as pkijs from 'pkijs';
+import { QuickJS } from 'quickjs-wasi';
 import { afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import { startCpuClock } from '../../testbed/harness/cpu-clock';
 import { type Identity, issue, toDer } from '../../testbed/world/certificates';
@@ -177,6 +178,14 @@ describe('a proxy script', () => {
     expect(await session.resolveProxy('https://a.example/p?q')).toContain(
       `${encodeURIComponent('https://a.example/')} true`,
     );
+  });
+
+  it('that failed to compile once is compiled again', async () => {
+    vi.spyOn(QuickJS, 'create').mockRejectedValueOnce(new Error('out of memory'));
+    const pacScript = pac('return "PROXY once.example:80"');
+    session.setProxy({ mode: 'pac_script', pacScript });
+    await expect(session.resolveProxy('http://shop.example')).rejects.toThrow('PROXY_CONFIGURATION_FAILED');
+    expect(await session.resolveProxy('http://shop.example')).toBe('PROXY once.example:80');
   });
 
   it.each([
