@@ -54,7 +54,8 @@ const STEPS: readonly [label: string, step: (startMs: number) => unknown][] = [
     '7) Notify for sign-in if configured',
     quietly('Caught exception while checking sign-in configuration', offerSignIn),
   ],
-  ['8) Clean up notification', quietly("8) The profiles can't be read: ", withdrawEnrollments)],
+  // The profiles may come from a slow web service, and whoever opened the program with an address waits for step 10.
+  ['8) Clean up notification', () => void withdrawStaleOffers()],
   ['9) App Ready Message ', tellReady],
   ['10) Handle command line argument (custom URI or SMPB decryption)', handleCommandLine],
 ];
@@ -121,11 +122,11 @@ async function checkDeviceToken(): Promise<void> {
 }
 
 /** An offer to enroll may be older than the decision that the profile's certificates are imported. */
-async function withdrawEnrollments(): Promise<void> {
+const withdrawStaleOffers = quietly("8) The profiles can't be read: ", async () => {
   for (const { id, isForImport } of await ProfileManager.getInstance().getAll()) {
     if (isForImport) notices.removeUnique(uniqueActionId(ActionType.EnrollCertAction, id));
   }
-}
+});
 
 function tellReady(startMs: number): void {
   const line = '='.repeat(45);

@@ -1,4 +1,4 @@
-import { createServer } from 'node:net';
+import { createServer, type Server } from 'node:net';
 
 /** Below the ports that systems give to outgoing connections. */
 const FIRST = 20_000;
@@ -13,11 +13,19 @@ export async function reserveApiPorts(): Promise<number> {
   const start = Math.floor(Math.random() * BLOCKS);
   for (let i = 0; i < BLOCKS; i++) {
     const port = FIRST + ((start + i) % BLOCKS) * SIZE;
-    const guard = createServer().unref();
-    const isOurs = await new Promise((resolve) => {
-      guard.on('error', () => resolve(false)).listen(port + 1, '127.0.0.1', () => resolve(true));
-    });
-    if (isOurs) return port;
+    const guard = await tryPort(port + 1);
+    // A program that was started by hand has no guard.
+    const shared = guard && (await tryPort(port));
+    shared?.close();
+    if (shared) return port;
+    guard?.close();
   }
   throw new Error('All ports for tests are taken');
+}
+
+function tryPort(port: number): Promise<Server | undefined> {
+  const server = createServer().unref();
+  return new Promise((resolve) => {
+    server.on('error', () => resolve(undefined)).listen(port, () => resolve(server));
+  });
 }

@@ -12,6 +12,7 @@ import { TokenManager } from '../../token/token-manager';
 import { APIHandler } from '../api-handler';
 import { program } from '../program';
 import { agreeOnKeys, createNonce, type SessionKeys } from './handshake';
+import { sparingLastTry } from './last-try';
 import { requestContextOf } from './request-context';
 import { open, seal } from './sealed-payload';
 
@@ -107,7 +108,8 @@ export class APISession {
 
   private async run(command: string, parameter: unknown): Promise<AnyReply | undefined> {
     if (this.status === SessionStatus.INITIALIZED) {
-      return this.lock.acquire(this.id, () => APIHandler.getInstance().handle(command, parameter));
+      const run = () => APIHandler.getInstance().handle(command, parameter);
+      return this.lock.acquire(this.id, () => sparingLastTry(command, parameter, run));
     }
     if (command !== INITIALIZE) return undefined;
     this.status = SessionStatus.INITIALIZED;

@@ -128,6 +128,24 @@ it("signs a text for another origin's page with the user's certificate", async (
   }
 });
 
+it("leaves a PIN's last try to the program's own windows, however many clients send wrong ones at once", async () => {
+  const token = TokenManager.getInstance().getHVLToken()!;
+  await token.logout(UserType.USER);
+  const clients = await Promise.all(Array.from({ length: 12 }, () => LocalApiClient.open(address)));
+  const tryPin = (client: LocalApiClient, pin: string) =>
+    client
+      .run('login', { tokenId: token.id, userType: UserType.USER, pin })
+      .catch(({ message }: Error) => ({ success: false, error: message }));
+  await Promise.all(clients.map((client) => tryPin(client, SO_PIN)));
+  expect(await tryPin(clients[0]!, PIN)).toMatchObject({
+    success: false,
+    error: expect.stringContaining('Only one try is left'),
+  });
+  expect(await token.login(UserType.USER, PIN)).toMatchObject({ success: true });
+  await token.logout(UserType.USER);
+  expect(await tryPin(clients[0]!, PIN)).toMatchObject({ success: true });
+});
+
 it('takes commands only from an initialised session that has not ended', async () => {
   const client = await LocalApiClient.shakeHands(address);
   await expect(client.run('token')).rejects.toThrow('Failed to encrypt the api response.');

@@ -1,0 +1,40 @@
+import AsyncLock from 'async-lock';
+import { COMMAND_PATH } from '../../../common/commands';
+import { UserType } from '../../../common/enums';
+import { isRecord } from '../../../common/is-record';
+import { CKF } from '../../../platform/cryptoki/constants';
+import { t } from '../../locales';
+import { TokenManager } from '../../token/token-manager';
+
+const { USER_PIN_FINAL_TRY, SO_PIN_FINAL_TRY } = CKF;
+
+/** The commands that try a PIN, and the flags that say when such a PIN has one try left. */
+const TRIED_PINS: Record<string, (parameter: Record<string, unknown>) => number> = {
+  login: ({ userType }) => (userType === UserType.SO ? SO_PIN_FINAL_TRY : USER_PIN_FINAL_TRY),
+  verifypin: () => USER_PIN_FINAL_TRY,
+  changepin: () => USER_PIN_FINAL_TRY,
+  resetpin: () => SO_PIN_FINAL_TRY,
+  initToken: () => SO_PIN_FINAL_TRY,
+  backupToken: () => SO_PIN_FINAL_TRY | USER_PIN_FINAL_TRY,
+};
+
+/** Under a token's id. Side by side, many wrong PINs would all find several tries left. */
+const lock = new AsyncLock({ maxPending: Number.POSITIVE_INFINITY });
+
+/**
+ * Any web page can send PINs, and a token whose PINs are both locked has lost its keys for good. So the last try
+ * belongs to the program's own windows.
+ */
+export function sparingLastTry<T>(command: string, parameter: unknown, run: () => Promise<T>): Promise<T> {
+  const triedPins = TRIED_PINS[command.slice(COMMAND_PATH.length)];
+  if (!triedPins || !isRecord(parameter)) return run();
+  const { tokenId } = parameter;
+  // Without a PIN the program asks for it in a window of its own.
+  if (typeof tokenId !== 'string' || !(parameter.pin || parameter.sopin)) return run();
+  return lock.acquire(tokenId, async () => {
+    const { tokenInfo } = TokenManager.getInstance().getToken(tokenId);
+    tokenInfo.update();
+    if (tokenInfo.flags & triedPins(parameter)) throw new Error(t('error.ckr.pin-last-try'));
+    return run();
+  });
+}
