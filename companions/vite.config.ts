@@ -3,8 +3,11 @@ import { builtinModules } from 'node:module';
 import { join, resolve } from 'node:path';
 import { build, defineConfig, type InlineConfig } from 'vite';
 
+/** Linux stands in for macOS. */
+const LIBRARIES = `../libs/${process.platform === 'win32' ? `win-${process.arch}` : 'mac'}`;
+
 /** One file that runs by itself. */
-function bundle(entry: string, output: object, outDir = '../libs/mac'): InlineConfig {
+function bundle(entry: string, output: object, outDir = LIBRARIES): InlineConfig {
   return {
     configFile: false,
     root: import.meta.dirname,

@@ -1,6 +1,6 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { ensurePackages, root } from './setup.mjs';
+import { ensurePackages, root, run } from './setup.mjs';
 
 /** `npm run build`: the main process, the bridge script, the windows and the companions. */
 ensurePackages();
@@ -31,6 +31,16 @@ await Promise.all(
   configurations.map((configFile) => build({ configFile: join(root, configFile), logLevel: 'warn' })),
 );
 
+if (process.platform === 'win32') {
+  const folder = join(root, `libs/win-${process.arch}`);
+  for (const name of ['hvswkeystore-util', 'hvtlsclient']) {
+    run(`Building ${name}.exe`, [
+      'scripts/windows-program.mjs',
+      join(folder, name),
+      join(folder, `${name}.exe`),
+    ]);
+  }
+}
 if (process.platform === 'linux') {
   // Linux stands in for macOS.
   const load = async (file) => (await runnerImport(join(root, 'testbed', file))).module;

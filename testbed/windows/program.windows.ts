@@ -118,7 +118,7 @@ describe('a user whose Windows speaks German', () => {
     expect(existsSync(join(home, 'instance.pipe'))).toBe(true);
   });
 
-  it('signs with the software key store through the local API, and nobody else does', async () => {
+  it('uses the software key store through the local API, and nobody else does', async () => {
     const address = `http://localhost:${ports}`;
     const client = await LocalApiClient.open(address);
     const { tokens } = await client.run('token');
@@ -130,6 +130,8 @@ describe('a user whose Windows speaks German', () => {
     const { csr } = await client.run('generate', { ...key, tokenId, format: 'PKCS10', extractable: false });
     const input = Buffer.from(csr, 'base64');
     execFileSync('openssl', ['req', '-inform', 'DER', '-verify', '-noout'], { input, stdio: 'pipe' });
+    const backup = await client.run('backupToken', { ...pins, tokenId, pswd: 'Archiv-1234' });
+    expect(backup).toMatchObject({ success: true, base64: expect.stringMatching(/./) });
 
     powerShell.clientUser = 'PC\\other';
     await expect(LocalApiClient.open(address)).rejects.toThrow();

@@ -1,19 +1,19 @@
-const { execFileSync } = require('node:child_process');
-const { readFileSync, writeFileSync } = require('node:fs');
-const koffi = require('@koromix/koffi-win32-x64');
+import { execFileSync } from 'node:child_process';
+import { readFileSync, rmSync, writeFileSync } from 'node:fs';
+import koffi from 'koffi';
 
-/** Runs on Windows: makes a program of its own out of Node.js and one script. */
+/** `node scripts/windows-program.mjs SCRIPT PROGRAM` on Windows: makes a program of Node.js and one CommonJS script. */
 
 const [script, program] = process.argv.slice(2);
 
-const settings = `${program}.json`;
-const blobFile = `${program}.blob`;
+const [settings, container] = ['json', 'blob'].map((ending) => `${program}.${ending}`);
 writeFileSync(
   settings,
-  JSON.stringify({ main: script, output: blobFile, disableExperimentalSEAWarning: true }),
+  JSON.stringify({ main: script, output: container, disableExperimentalSEAWarning: true }),
 );
-execFileSync(process.execPath, ['--experimental-sea-config', settings]);
-const blob = readFileSync(blobFile);
+execFileSync(process.execPath, ['--experimental-sea-config', settings], { stdio: 'pipe' });
+const content = readFileSync(container);
+for (const file of [settings, container]) rmSync(file);
 
 // Node.js looks for a script inside itself only when this sign is turned.
 const SIGN = 'NODE_SEA_FUSE_fce680ab2cc467b6e072b8b5df1996b2:';
@@ -29,6 +29,6 @@ const update = kernel.func(
 );
 const end = kernel.func('bool EndUpdateResourceW(void *update, bool discard)');
 const handle = begin(program, false);
-if (!update(handle, RT_RCDATA, 'NODE_SEA_BLOB', 0, blob, blob.length) || !end(handle, false)) {
+if (!update(handle, RT_RCDATA, 'NODE_SEA_BLOB', 0, content, content.length) || !end(handle, false)) {
   throw new Error(`${program} did not take the script`);
 }
