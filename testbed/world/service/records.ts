@@ -69,16 +69,15 @@ export function listInstructions(world: World, call: Call, { person }: Caller): 
 }
 
 export function listCertificates(world: World, call: Call, { person }: Caller): HksCertRecord[] {
+  const keyHash = call.query('spkiHashSha256');
   const fits = (issued: IssuedRecord) => {
     const { certProfileId: profileId, serialNumber, thumbprintSha256, enrollmentId } = issued.record;
-    const known = {
-      profileId,
-      serialNumber,
-      thumbprintSha256,
-      enrollmentId,
-      spkiHashSha256: hashOfKey(issued),
-    };
-    return Object.entries(known).every(([name, value]) => (call.query(name) ?? value) === value);
+    const known = { profileId, serialNumber, thumbprintSha256, enrollmentId };
+    return (
+      Object.entries(known).every(([name, value]) => (call.query(name) ?? value) === value) &&
+      // Looked at only when asked for: to read hundreds of certificates takes longer than the rest of the answer.
+      (keyHash === undefined || hashOfKey(issued) === keyHash)
+    );
   };
   return certificatesOf(world, person).filter(fits).map(describeCertificate);
 }
