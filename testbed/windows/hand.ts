@@ -30,23 +30,20 @@ export class Hand {
 
   /** The menu of the tray icon, or the one inside it that `path` leads to. */
   async readMenu(...path: string[]): Promise<MenuLine[]> {
-    await this.goThrough(path);
+    await this.goThrough(path, 'left');
     const lines = await this.seeMenu(path.length + 1);
     await this.closeMenus();
     return lines;
   }
 
+  /** Either button opens the menu. */
   async choose(...path: string[]): Promise<void> {
-    await this.goThrough(path);
+    await this.goThrough(path, 'right');
   }
 
-  /** Waits for the tray icon, and clicks on it. */
-  async clickIcon(button: 'left' | 'right' = 'left'): Promise<void> {
+  /** Waits for the tray icon, clicks on it, and goes on from there. */
+  private async goThrough(path: string[], button: 'left' | 'right'): Promise<void> {
     await this.press(await this.see(({ icons }) => icons[0]), button);
-  }
-
-  private async goThrough(path: string[]): Promise<void> {
-    await this.clickIcon();
     for (const [index, label] of path.entries()) {
       const lines = await this.seeMenu(index + 1);
       const line = lines.find((one) => one.label === label);

@@ -174,10 +174,12 @@ it('hands arguments to programs and shells as they are, whatever they hold', asy
   ) as [string, string, string];
   writeFileSync(windows.path(wordsFile), JSON.stringify(words));
   writeFileSync(windows.path(echoScript), 'console.log(JSON.stringify(process.argv.slice(2)))');
+  const address = 'https://pki.example/sign-in?a=1&b=%22x%22;c';
   const host = await windows.buildScript('shell-host');
-  expect(await windows.startScript([host, wordsFile, echoScript, resultFile]).exit).toBe(0);
+  expect(await windows.startScript([host, wordsFile, echoScript, resultFile, address]).exit).toBe(0);
   const { program, cmd, powershell } = JSON.parse(readFileSync(windows.path(resultFile), 'utf8'));
   expect(JSON.parse(program.stdout)).toEqual(words);
   expect(JSON.parse(cmd.stdout)).toEqual(words);
   expect(JSON.parse(powershell.stdout)).toEqual(words);
+  await eventually(() => expect(windows.openedLinks()).toEqual([address]));
 });

@@ -1,9 +1,11 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import { ShellExec } from '../../main/core/shell-exec';
+import { openInSystemBrowser } from '../../platform/desktop/system-browser';
 
-/** Runs on Windows: hands the words of a file to a script that writes down what arrived, once on each way. */
+/** Runs on Windows: hands the words of a file to a script that tells what arrived, on each way, and an address to the browser. */
 
-const [, , wordsFile = '', echoScript = '', resultFile = ''] = process.argv;
+const [, , wordsFile = '', echoScript = '', resultFile = '', address = ''] = process.argv;
+await openInSystemBrowser(address);
 const args: string[] = JSON.parse(readFileSync(wordsFile, 'utf8'));
 const shell = ShellExec.getInstance();
 writeFileSync(

@@ -22,8 +22,6 @@ export interface Outcome {
 
 export interface StandIns {
   port: number;
-  /** Every call so far, without those of the browser. */
-  calls: Call[];
   hand: Hand;
   /** The program that shows what a test asks for, once it runs. */
   surface: Promise<Socket>;
@@ -36,7 +34,6 @@ export async function startStandIns(
   env: NodeJS.ProcessEnv,
   toLocalPath: (path: string) => string,
 ): Promise<StandIns> {
-  const calls: Call[] = [];
   const sockets = new Set<Socket>();
   const hand = new Hand();
   let onSurface: (socket: Socket) => void;
@@ -52,13 +49,11 @@ export async function startStandIns(
     }
     if (call.program === 'hand') return hand.take(socket);
     if (call.program === 'surface') return onSurface(socket);
-    calls.push(call);
     socket.end(JSON.stringify(answer(call)));
   });
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
   return {
     port: (server.address() as { port: number }).port,
-    calls,
     hand,
     surface,
     stop() {

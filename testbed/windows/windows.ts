@@ -104,14 +104,14 @@ export class Windows {
   }
 
   /** Opens an address of a program's own scheme. Wine itself looks only for handlers that all users share. */
-  async openAddress(address: string, env: NodeJS.ProcessEnv = {}): Promise<Run> {
+  async openAddress(address: string): Promise<Run> {
     const key = `HKCU\\Software\\Classes\\${address.split(':', 1)}\\shell\\open\\command`;
     const query = this.run(['reg', 'query', key, '/ve']);
     await query.exit;
     const command = [...query.output().matchAll(/"([^"]*)"/g)].map(([, word]) =>
       word!.replace('%1', address),
     );
-    return this.run(command, env);
+    return this.run(command);
   }
 
   run(command: string[], env: NodeJS.ProcessEnv = {}): Run {
