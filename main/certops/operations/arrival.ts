@@ -84,6 +84,8 @@ export async function findArrived(
     .catch((error) => log.warn(`findArrived():The records stay as they are: ${Misc.getErrMsg(error)}`));
   if (!token.hash) throw new Error('Token hash not found');
   await registry.loadByTokenHash(token.hash);
+  // It may have come by itself, while the user looks at the page of this token.
+  TokenManager.getInstance().sendUpdate();
   const certificate = registry.getCertByThumbPrintSha256(thumbprintSha256);
   if (!certificate) throw new Error(t(`error.${PAST[result.type]}-cert-not-found`));
   result.cert = certificate;
