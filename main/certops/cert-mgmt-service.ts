@@ -213,6 +213,9 @@ export class CertMgmtService extends Service {
       else if (parameter?.operation === 'close') {
         // Closing the window after a success takes nothing back.
         this.actionStatus = before === ActionStatus.SUCCESS ? before : ActionStatus.CANCELLED;
+      } else if (parameter?.operation === 'openTnc' && !this.registry.dialog) {
+        // The terms alone end in no certificate: nobody would ever say that this is over.
+        this.actionStatus = before;
       }
       return reply;
     } catch (error) {

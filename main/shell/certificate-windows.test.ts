@@ -125,6 +125,13 @@ describe('The terms window', () => {
     });
   });
 
+  it('opened by itself keeps no check waiting', async () => {
+    const before = service.getActionStatus();
+    expect(await service.enroll({ operation: 'openTnc', profileId: 'p' })).toMatchObject({ success: true });
+    expect(service.getActionStatus()).toBe(before);
+    desktop.windows[0]!.close();
+  });
+
   it('doesn’t open for a profile without terms', async () => {
     const policy = { requireAdobeTnc: false };
     vi.mocked(ProfileManager.getInstance().get).mockResolvedValue({
