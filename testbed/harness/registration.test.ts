@@ -1,7 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import type { Bridge } from '../../common/channels';
 import { IPCMessage } from '../../common/ipc-message';
@@ -9,6 +8,8 @@ import { type Machine, startMachine } from '../../platform/desktop/fixture/machi
 import { writeMacPackages } from '../mac-packages';
 import { type RunningProgram, startProgram } from './running-program';
 import { initializeToken, openModule, softwareLibrary } from './tokens';
+import { until } from './until';
+import { WindowUser } from './window-user';
 
 /** Key stores are registered with the system through the built program and the stand-ins for the tools of macOS. */
 
@@ -16,7 +17,7 @@ vi.setConfig({ testTimeout: 90_000 });
 
 let machine: Machine;
 let program: RunningProgram;
-let window: Page;
+let user: WindowUser;
 
 beforeAll(async () => {
   machine = await startMachine();
@@ -31,8 +32,7 @@ beforeAll(async () => {
     execFileSync(installer, ['-pkg', file, '-target', 'CurrentUserHomeDirectory']);
   }
   program = startProgram('hvkeyward://dashboard');
-  window = await eventually(() => program.page());
-  window.setDefaultTimeout(60_000);
+  user = new WindowUser(await until(() => program.page()));
 });
 
 afterAll(async () => {
@@ -41,49 +41,36 @@ afterAll(async () => {
   await machine?.stop();
 });
 
-const eventually = <T>(check: () => T | Promise<T>) => vi.waitFor(check, { timeout: 60_000, interval: 50 });
-const press = (name: string) => window.locator(`::-p-aria([name="${name}"][role="button"])`).click();
-
-/** Reads the message on the screen and takes it away, so that the next one shows. */
-async function message(text: string): Promise<void> {
-  await eventually(async () =>
-    expect(await window.$eval('.toast', (toast) => toast.textContent)).toContain(text),
-  );
-  await window.locator('.toast button').click();
-}
-
 async function manage(entry: string): Promise<void> {
-  await press('Quick actions');
-  await window.locator('.ant-dropdown-menu ::-p-text(Token management)').hover();
-  await window.locator(`.ant-dropdown-menu-sub ::-p-text(${entry})`).click();
-  await press('Submit');
+  await user.quickAction('Token management', entry);
+  await user.press('Submit');
 }
 
 it('an outdated key store is upgraded from its notice, unregistered, and registered again', async () => {
-  await press('Notifications');
-  await window.locator('.notices ::-p-text(Upgrade HVLToken)').click();
-  await eventually(async () =>
-    expect(await window.$eval('.notices', (notices) => notices.textContent)).not.toContain('HVLToken'),
+  await user.press('Notifications');
+  await user.page.locator('.notices ::-p-text(Upgrade HVLToken)').click();
+  await until(async () =>
+    expect(await user.page.$eval('.notices', (notices) => notices.textContent)).not.toContain('HVLToken'),
   );
-  await window.keyboard.press('Escape');
+  await user.page.keyboard.press('Escape');
 
-  await window.locator('main .kit-card ::-p-text(Halvern Vaultline)').click();
+  await user.page.locator('main .kit-card ::-p-text(Halvern Vaultline)').click();
   await manage('Unregister token');
-  await message('Token unregistered');
+  await user.readMessage('Token unregistered');
 
   const applications = join(machine.home, 'Applications');
   rmSync(applications, { recursive: true });
   writeFileSync(applications, 'In the way of the installer');
   await manage('Register token');
-  await message('Failed to register the token');
+  await user.readMessage('Failed to register the token');
 
   rmSync(applications);
   await manage('Register token');
-  await message('Token registered');
+  await user.readMessage('Token registered');
 });
 
 it('the document-signing agent brings, unlocks and removes credentials', async () => {
-  await window.evaluate(
+  await user.page.evaluate(
     (request) => (globalThis as unknown as { ipc: Bridge }).ipc.invoke('main', request),
     IPCMessage.create('Dashboard', {
       type: 'KeyStoreCommand',
@@ -91,22 +78,20 @@ it('the document-signing agent brings, unlocks and removes credentials', async (
       keyStoreId: 'PWK',
     }),
   );
-  await window.locator('main .kit-card ::-p-text(Penwick Desktop Signer)').click();
-  await press('Sync credentials');
-  await message('Credentials synced');
+  await user.page.locator('main .kit-card ::-p-text(Penwick Desktop Signer)').click();
+  await user.press('Sync credentials');
+  await user.readMessage('Credentials synced');
   const expectStatus = (...status: string[]) =>
-    eventually(async () =>
-      expect(await window.$$eval('.tableRow .kit-tag', (tags) => tags.map((tag) => tag.textContent))).toEqual(
-        status,
-      ),
+    until(async () =>
+      expect(
+        await user.page.$$eval('.tableRow .kit-tag', (tags) => tags.map((tag) => tag.textContent)),
+      ).toEqual(status),
     );
   await expectStatus('ACTIVE', 'LOCKED', 'ACTIVE');
 
   // The agent takes the next instruction once the login for the last one has run out.
-  await eventually(() => expect(program.output()).toContain('PWK-0:The session of USER has run out'));
-  await window.locator('.tableRow ::-p-text(alice-seal)').hover();
-  await window.locator('.tableRow:hover .kit-actions button').click();
-  await window.locator('.kit-menu ::-p-text(Unlock credentials)').click();
-  await message('Credentials unlocked');
+  await until(() => expect(program.output()).toContain('PWK-0:The session of USER has run out'));
+  await user.rowAction('alice-seal', 'Unlock credentials');
+  await user.readMessage('Credentials unlocked');
   await expectStatus('ACTIVE', 'ACTIVE', 'ACTIVE');
 });

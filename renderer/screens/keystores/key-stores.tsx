@@ -61,8 +61,8 @@ export default function KeyStores() {
   );
 
   const columns: TableColumn<KeyStoreRecord>[] = [
-    { ...textColumn('name', t('label.name')), displayRowActions: true, flexWidth: 2 },
-    { ...textColumn('keyStoreFriendlyName', t('keystore.friendly-name')), flexWidth: 2 },
+    { ...textColumn('name', t('label.name')), displayRowActions: true, flexWidth: 2.5 },
+    { ...textColumn('keyStoreFriendlyName', t('keystore.friendly-name')), flexWidth: 2.5 },
     textColumn('type', t('keystore.type')),
     {
       ...choiceColumn('removable', t('keystore.removable'), {

@@ -31,6 +31,7 @@ export default function Services() {
       key: 'startedAt',
       title: t('services.table.startedAt'),
       sorter: true,
+      flexWidth: 1.5,
       render: ({ startedAt }) => Misc.convert(String(startedAt)),
     },
     statusColumn(t('services.table.status'), t),
