@@ -5,6 +5,8 @@ import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { type Machine, startMachine } from '../../platform/desktop/fixture/machine';
 import { type ForwardProxy, startForwardProxy } from '../world/forward-proxy';
 import { type RunningProgram, startProgram } from './running-program';
+import { until } from './until';
+import { WindowUser } from './window-user';
 
 /** What the user saves about a proxy takes the built program's next request there. */
 
@@ -40,47 +42,36 @@ afterAll(async () => {
   await machine?.stop();
 });
 
-const eventually = <T>(check: () => T | Promise<T>) => vi.waitFor(check, { timeout: 60_000, interval: 50 });
-
 it('reaches the web service through the proxy of either form, and logs in there', async () => {
-  const page = await eventually(() => program.page());
-  page.setDefaultTimeout(60_000);
+  const user = new WindowUser(await until(() => program.page()));
+  const { page } = user;
   // No such name exists: only a proxy leads there.
   const host = `keyward.example:${(service.address() as AddressInfo).port}`;
-  const press = (name: string) => page.locator(`::-p-aria([name="${name}"][role="button"])`).click();
   const fill = (selector: string, text: string) => page.locator(selector).fill(text);
-  const open = async (entry: string) => {
-    await press('Menu');
-    await page.locator(`.header-menu ::-p-text(${entry})`).click();
-  };
-  const message = async (text: string) => {
-    await page.locator(`.toast ::-p-text(${text})`).wait();
-    await page.locator('.toast button').click();
-  };
-  const save = async (user: string, password: string) => {
+  const save = async (name: string, password: string) => {
     if (!(await page.$('#proxy-password'))) await page.locator('main .ant-checkbox-wrapper').click();
-    await fill('input[name=proxy-user-name]', user);
+    await fill('input[name=proxy-user-name]', name);
     await fill('#proxy-password', password);
-    await press('Save');
-    await message('Proxy settings updated');
+    await user.press('Save');
+    await user.readMessage('Proxy settings updated');
   };
   const signInThrough = async (proxy: ForwardProxy) => {
     calledNames.length = 0;
-    await open('Sign in');
+    await user.openMenu('Menu', 'Sign in');
     await fill('input[name=host]', `http://${host}`);
     await fill('input[name=account]', 'example');
-    await press('Submit');
-    await eventually(() => expect(calledNames).toEqual([host]));
+    await user.press('Submit');
+    await until(() => expect(calledNames).toEqual([host]));
     expect(proxy.requests.at(-1)).toContain(host);
     await page.locator('.toast button').click();
   };
   const openSettings = async () => {
-    await page.locator('nav ::-p-text(Advanced)').click();
-    await page.locator('nav ::-p-text(Settings)').click();
+    await user.navigate('Advanced');
+    await user.navigate('Settings');
   };
 
-  await open('Enable advanced mode');
-  await message('Enabled advanced mode');
+  await user.openMenu('Menu', 'Enable advanced mode');
+  await user.readMessage('Enabled advanced mode');
   await openSettings();
   await save('sam', 'system-1234');
   await signInThrough(system);
