@@ -1,8 +1,5 @@
-import type { ScriptTools } from './foundation/notices/action-requests';
 import PinPad from './foundation/pin-pad/pin-pad';
 import type { Contents } from './foundation/routes';
-import { getPostActionMap, ProfUtils, type RunEntry } from './foundation/scripts/post-action-runs';
-import { RunScripts } from './foundation/scripts/run-scripts';
 import CertProfiles from './screens/certificate-profiles/cert-profiles';
 import IssuedCerts from './screens/certificate-profiles/issued-certs';
 import ClientPolicy from './screens/client-policy/client-policy';
@@ -19,8 +16,6 @@ import SignIn from './screens/sign-in/sign-in';
 import TermsAndConditions from './screens/terms/terms-and-conditions';
 import Certificates from './screens/tokens/token-page';
 import User from './screens/user/user';
-
-const scriptTools: ScriptTools<RunEntry> = { RunScripts, getPostActionMap, ProfUtils };
 
 /**
  * What each window and each path of the main window shows. All of it loads at once: that takes milliseconds, while
@@ -48,5 +43,4 @@ export const contents: Contents = {
     termsAndConditions: TermsAndConditions,
     pinpad: PinPad,
   },
-  loadScriptTools: async () => scriptTools,
 };

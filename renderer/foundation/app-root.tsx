@@ -24,13 +24,13 @@ export async function openWindow(contents: Contents): Promise<void> {
   );
 }
 
-function WindowContent({ target, windows, ...contents }: Contents & { target: string | null }): ReactNode {
+function WindowContent({ target, windows, pages }: Contents & { target: string | null }): ReactNode {
   if (target === null) {
     return (
       <ToastProvider>
         <IPCProvider>
           <AppProvider onLoad={reportFinishLoad}>
-            <MainWindow {...contents} />
+            <MainWindow pages={pages} />
           </AppProvider>
         </IPCProvider>
       </ToastProvider>

@@ -3,11 +3,11 @@ import { ContextPath } from '../../common/context-path';
 import { AppNav } from './frame/app-nav';
 import { AppNavHeader } from './frame/app-nav-header';
 import { useContextPath, windowHistory } from './history';
-import { type Contents, findRoute } from './routes';
+import { findRoute, type Pages } from './routes';
 import './frame/frame.css';
 
 /** The frame of the main window with the page that its path names. */
-export function MainWindow({ pages, loadScriptTools }: Omit<Contents, 'windows'>) {
+export function MainWindow({ pages }: { pages: Pages }) {
   const match = findRoute(useContextPath());
   const Page = match && pages[match.route];
   useEffect(() => {
@@ -17,7 +17,7 @@ export function MainWindow({ pages, loadScriptTools }: Omit<Contents, 'windows'>
     <div className="app-frame">
       <AppNav pages={pages} />
       <div className="app-column">
-        <AppNavHeader pages={pages} loadScriptTools={loadScriptTools} />
+        <AppNavHeader pages={pages} />
         <main className="app-page">{Page && <Page path="" id="" {...match.parameters} />}</main>
       </div>
     </div>

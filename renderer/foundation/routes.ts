@@ -1,6 +1,5 @@
 import type { ComponentType } from 'react';
 import { ContextPath } from '../../common/context-path';
-import type { ScriptTools } from './notices/action-requests';
 
 /** The pages of the main window. Parts behind a colon reach the page as properties. */
 export const ROUTES = [
@@ -48,8 +47,6 @@ export type Windows = Partial<Record<'enroll' | 'termsAndConditions' | 'pinpad',
 export interface Contents {
   pages: Pages;
   windows: Windows;
-  /** What the notices need to run scripts for a certificate. */
-  loadScriptTools?(): Promise<ScriptTools>;
 }
 
 /** The key of each page's title, by a part of its path. */

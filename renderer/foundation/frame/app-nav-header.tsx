@@ -1,4 +1,4 @@
-import { ActionRequests, type ActionRequestsProps } from '../notices/action-requests';
+import { ActionRequests } from '../notices/action-requests';
 import { NoticeBell } from '../notices/notice-bell';
 import type { Pages } from '../routes';
 import { Breadcrumbs } from './breadcrumbs';
@@ -6,14 +6,14 @@ import { HelpMenu } from './help-menu';
 import { UserMenu } from './user-menu';
 
 /** The top bar of the main window. */
-export function AppNavHeader({ pages, ...actionTools }: ActionRequestsProps & { pages: Pages }) {
+export function AppNavHeader({ pages }: { pages: Pages }) {
   return (
     <header className="app-header">
       <Breadcrumbs />
       <NoticeBell />
       <HelpMenu />
       <UserMenu pages={pages} />
-      <ActionRequests {...actionTools} />
+      <ActionRequests />
     </header>
   );
 }

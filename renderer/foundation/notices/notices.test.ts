@@ -163,11 +163,33 @@ describe('the action of a notice', () => {
 
 describe('scripts that the main process wants to be run', () => {
   const certificate = { ...exampleCertificates[0]!, spkiHash: 'AQ==' };
-  const certProfile = { id: 'p1', name: 'Signing', policy: {} };
+  const script = { id: 's1', name: 'profile.sh', type: 'custom', platform: 'mac', enabled: true };
+  const certProfile = { id: 'p1', name: 'Signing', policy: { scriptData: [script] } };
+  const failedRun = (certSpkiHash: string, name: string) => ({
+    id: name,
+    certSpkiHash,
+    scriptInfo: { ...script, name },
+    lastSeenError: 'No disk',
+  });
+  const expectRun = (name: string) =>
+    soon(async () =>
+      expect(await window.textsOf('.hkw-modal .tableRow')).toEqual([expect.stringContaining(name)]),
+    );
+  beforeEach(() => {
+    window.answers.postscripts = [failedRun('AQ==', 'failed.sh'), failedRun('BA==', 'other.sh')];
+  });
 
   it.each([
-    { data: { certSpkiHash: 'AQ==', tokenId: 'ETOKEN-0' }, title: 'Rerun', run: 'failed.sh' },
-    { data: { certSpkiHash: 'AQ==', tokenId: 'ETOKEN-0', profileId: 'p1' }, title: 'Run', run: 'Signing.sh' },
+    {
+      data: { certSpkiHash: 'AQ==', tokenId: 'ETOKEN-0' },
+      title: 'Rerun failed action or script',
+      run: 'failed.sh',
+    },
+    {
+      data: { certSpkiHash: 'AQ==', tokenId: 'ETOKEN-0', profileId: 'p1' },
+      title: 'Post action or script',
+      run: 'profile.sh',
+    },
   ])('are offered: $title $run', async ({ data, title, run }) => {
     Object.assign(window.answers, {
       certificate: { certificates: [certificate] },
@@ -175,7 +197,7 @@ describe('scripts that the main process wants to be run', () => {
     });
     await window.tell('ActionManager', { type: 'Action', actionType: 'RunScriptsAction', data });
     await window.expectTexts('.ant-modal-title', title);
-    expect((await window.textsOf('.hkw-modal-body'))[0]).toMatch(new RegExp(`: ${run}$`));
+    await expectRun(run);
   });
 
   it('are never those of the certificate before', async () => {
@@ -188,7 +210,7 @@ describe('scripts that the main process wants to be run', () => {
     ]) {
       const data = { certSpkiHash, tokenId: 'ETOKEN-0' };
       await window.tell('ActionManager', { type: 'Action', actionType: 'RunScriptsAction', data });
-      await soon(async () => expect((await window.textsOf('.hkw-modal-body'))[0]).toContain(run));
+      await expectRun(run!);
     }
   });
 

@@ -1,12 +1,10 @@
-import { useContext, useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
-import { useTranslation } from 'react-i18next';
+import { useContext, useEffect, useEffectEvent, useRef, useState } from 'react';
 import { IPCMessage } from '../../../common/ipc-message';
 import type { Action, Notice } from '../../../common/notice';
-import { IPCClient } from '../client/ipc-client';
 import { IPCException } from '../client/ipc-exception';
 import { IPCContext, useIPCMessage } from '../ipc-context';
 import { Misc } from '../misc';
-import { ToastContext } from '../toast-context';
+import { useScreenTools } from '../use-screen-tools';
 
 /** These show themselves what they do. */
 const SILENT_ACTIONS = ['RerunPostScriptAction', 'RunScriptsAction', 'DLInstructionAction'];
@@ -23,10 +21,8 @@ export interface NoticesState {
 
 /** The notices of the main process, kept current. */
 export function useNotices(): NoticesState {
-  const { t } = useTranslation();
   const { ipcInvoke } = useContext(IPCContext);
-  const { pushToast } = useContext(ToastContext);
-  const client = useMemo(() => IPCClient.create(ipcInvoke), [ipcInvoke]);
+  const { client, t, pushToast } = useScreenTools();
   const [notices, setNotices] = useState<Notice[]>();
   const [waitingFor, setWaitingFor] = useState('');
   const latest = useRef(notices);

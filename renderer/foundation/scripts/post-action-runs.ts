@@ -53,7 +53,8 @@ export class ProfUtils {
   }
 }
 
-function currentPlatform(): string {
+/** As scripts name it. */
+export function currentPlatform(): string {
   if (Misc.isMac()) return 'mac';
   if (Misc.isWin()) return 'win';
   if (Misc.isLin()) return 'lin';

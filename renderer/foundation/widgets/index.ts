@@ -1,5 +1,6 @@
 /** What the screens share beside the kit. */
 export { CopyToClipboard } from '../../kit';
+export * from './cert-details';
 export * from './columns';
 export * from './cut-text';
 export * from './dropdown-select';

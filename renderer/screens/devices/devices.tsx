@@ -4,8 +4,7 @@ import type { DeviceSetting } from '../../../common/device-setting';
 import { Misc } from '../../foundation/misc';
 import type { CertDto } from '../../foundation/records/cert-dto';
 import { useScreenTools } from '../../foundation/use-screen-tools';
-import { DropdownSelect, HKWSpinner, MapData, TextButton } from '../../foundation/widgets';
-import { CertDetailsModal } from '../tokens/dialogs/cert-details';
+import { CertDetailsModal, DropdownSelect, HKWSpinner, MapData, TextButton } from '../../foundation/widgets';
 import './devices.css';
 
 type Device = Omit<DeviceSetting, 'cert'> & { cert: CertDto };

@@ -38,24 +38,22 @@ export default function KeyStores() {
   const enableDisableKeyStore = traced(
     'KeyStores.enableDisableKeyStore',
     async (keyStoreId: string, enable: boolean) => {
-      const operation = enable ? 'enable' : 'disable';
-      const describe = (outcome: 'success' | 'fail', list: KeyStoreRecord[]) => {
-        const name = list.find(({ id }) => id === keyStoreId)?.name || keyStoreId;
-        return t(`keystore.${operation}-${outcome}`, { name });
-      };
+      const find = (list: KeyStoreRecord[]) => list.find(({ id }) => id === keyStoreId);
+      const describe = (outcome: 'success' | 'fail', keyStore: KeyStoreRecord | undefined) =>
+        t(`keystore.${enable ? 'enable' : 'disable'}-${outcome}`, { name: keyStore?.name || keyStoreId });
       try {
         const event = enable ? 'EnableKeyStore' : 'DisableKeyStore';
         const { success } = await ipcInvoke(
           IPCMessage.create('Dashboard', { type: 'KeyStoreCommand', event, keyStoreId }),
         );
         if (success) await client.refreshTokens();
-        const list = success ? await loadKeyStores() : keyStores;
-        const isActive = list.find(({ id }) => id === keyStoreId)?.status === 'ACTIVE';
-        if (list.some(({ id }) => id === keyStoreId) && isActive === enable) {
-          pushToast({ type: 'Success', message: describe('success', list) });
-        } else pushToast({ type: 'Error', message: describe('fail', list) });
+        const keyStore = find(success ? await loadKeyStores() : keyStores);
+        if (keyStore?.status === (enable ? 'ACTIVE' : 'INACTIVE')) {
+          pushToast({ type: 'Success', message: describe('success', keyStore) });
+        } else pushToast({ type: 'Error', message: describe('fail', keyStore) });
       } catch (error) {
-        pushToast({ type: 'Error', message: `${describe('fail', keyStores)}: ${Misc.getErrMsg(error)}` });
+        const message = `${describe('fail', find(keyStores))}: ${Misc.getErrMsg(error)}`;
+        pushToast({ type: 'Error', message });
       }
     },
   );

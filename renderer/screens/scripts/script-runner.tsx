@@ -2,6 +2,7 @@ import { useEffect, useEffectEvent, useState } from 'react';
 import type { ScriptInfo } from '../../../common/cert-profile';
 import { Misc } from '../../foundation/misc';
 import type { CertDto } from '../../foundation/records/cert-dto';
+import { currentPlatform } from '../../foundation/scripts/post-action-runs';
 import { traced } from '../../foundation/traced';
 import { useScreenTools } from '../../foundation/use-screen-tools';
 import { DropdownSelect } from '../../foundation/widgets';
@@ -42,7 +43,7 @@ export default function ScriptRunner() {
         type: 'custom',
         name: 'Sample Script',
         version: '1.0.0',
-        platform: Misc.isWin() ? 'win' : Misc.isMac() ? 'mac' : 'lin',
+        platform: currentPlatform(),
         extension: fileType,
         body: Misc.utf8ToBase64((fileType === 'ps1' ? BYTE_ORDER_MARK : '') + scriptBody),
         args: [args],

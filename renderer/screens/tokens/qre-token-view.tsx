@@ -11,6 +11,7 @@ import { BannerLink } from '../../foundation/registration/banner-link';
 import { componentSystem } from '../../foundation/registration/registration';
 import { SIGNING_GUIDE_LINK } from '../../foundation/settings';
 import { useScreenTools } from '../../foundation/use-screen-tools';
+import { CertDetailsModal } from '../../foundation/widgets';
 import { Button, Icon, PageLevelBanner, type RowAction } from '../../kit';
 import { CertTable } from './cert-table';
 import {
@@ -22,7 +23,6 @@ import {
   unlockCredential,
   unsyncCredentials,
 } from './credentials';
-import { CertDetailsModal } from './dialogs/cert-details';
 import { QuickActions } from './quick-actions';
 import type { TokenUXProps } from './token-view';
 import { type Registration, useRegistration } from './use-registration';

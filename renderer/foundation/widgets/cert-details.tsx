@@ -1,8 +1,8 @@
 import { useTranslation } from 'react-i18next';
-import { KeyStoreIds } from '../../../../common/enums';
-import { type CertDto, describeName } from '../../../foundation/records/cert-dto';
-import type { TokenDto } from '../../../foundation/records/token-dto';
-import { HKWModal } from '../../../foundation/widgets';
+import { KeyStoreIds } from '../../../common/enums';
+import { type CertDto, describeName } from '../records/cert-dto';
+import type { TokenDto } from '../records/token-dto';
+import { HKWModal } from './hkw-modal';
 import { describeSignatureAlgorithm } from './signature-names';
 
 export interface CertDetailsModalProps {
@@ -12,6 +12,7 @@ export interface CertDetailsModalProps {
   onClose(): void;
 }
 
+/** What a certificate says. */
 export function CertDetailsModal({ cert, token, onClose }: CertDetailsModalProps) {
   const { t } = useTranslation();
   const details = new Map<string, string | number>([

@@ -1,4 +1,4 @@
-import { PQCAlgorithms } from '../../../../common/pqc-algorithms';
+import { PQCAlgorithms } from '../../../common/pqc-algorithms';
 
 const NAMES: ReadonlyMap<string, string> = new Map([
   ['1.2.840.113549.1.1.2', 'md2WithRSAEncryption'],
