@@ -76,8 +76,12 @@ it('a certificate comes with the sign-in, signs, is renewed and revoked, and sta
     expect(readdirSync(join(machine.home, 'Downloads'))).toEqual([expect.stringMatching(/\.bkup$/)]),
   );
 
+  await user.navigate('Certificate profiles');
+  await user.rowAction('Email encryption', 'Enroll');
+  const request = await until(() => program.page('enroll'));
   await user.openMenu('Menu', 'Sign out');
   await user.press('Sign out');
   await user.readMessage('Logged out');
+  await until(() => expect(request.isClosed()).toBe(true));
   await user.openMenu('Menu', 'Sign in');
 });

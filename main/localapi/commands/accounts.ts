@@ -1,4 +1,5 @@
 import { isRecord } from '../../../common/is-record';
+import { CertManager } from '../../certops/cert-manager';
 import { Misc } from '../../core/misc';
 import { t } from '../../locales';
 import { DeviceManager } from '../../server/device/device-manager';
@@ -37,8 +38,13 @@ export const accountCommands: Handlers<'signin' | 'syncUser' | 'signOut' | 'user
 
   signOut: withRecord(
     {},
-    async ({ userId }) =>
-      userId ? service().signOut(text(userId)) : { success: false, error: invalidUserId() },
+    async ({ userId }) => {
+      if (!userId) return { success: false, error: invalidUserId() };
+      const result = await service().signOut(text(userId));
+      // An open request shows this user's data, and would go out in the name of whoever signs in next.
+      if (result.success) CertManager.getInstance().closeDialog();
+      return result;
+    },
     invalidUserId,
   ),
 
