@@ -75,6 +75,11 @@ describe('a cache file', () => {
     { name: 'a text without a separator', change: (text: string) => text.replace('|', ''), stays: false },
     { name: 'a text with two separators', change: (text: string) => `${text}|`, stays: false },
     { name: 'a shortened text', change: (text: string) => text.slice(0, -24), stays: false },
+    {
+      name: 'an item that is no JSON',
+      change: () => new BaseCache('damaged').encrypt('{"a":{"id":"a","data":"eyJ4","date":1}}'),
+      stays: false,
+    },
   ])('starts empty from $name', ({ change, stays }) => {
     const cache = new BaseCache('damaged');
     cache.set('a', { x: 'y'.repeat(50) });

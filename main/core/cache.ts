@@ -130,7 +130,10 @@ export class BaseCache<T extends object = Record<string, unknown>> {
     try {
       const decipher = createDecipheriv(CIPHER, this.key(), iv);
       const json = Buffer.concat([decipher.update(encrypted), decipher.final()]).toString();
-      this.cachedItems = new Map(Object.entries(JSON.parse(json) as Record<string, CachedItem>));
+      const items = Object.entries(JSON.parse(json) as Record<string, CachedItem>);
+      // Damage can leave the list whole and hit one item, which would then fail whoever asks for them.
+      for (const [, item] of items) parseItem(item);
+      this.cachedItems = new Map(items);
       return true;
     } catch (error) {
       log.error(`decrypt():[${this.label}] caught exception = ${Misc.getErrMsg(error)}`);
