@@ -56,6 +56,15 @@ it('writes one line for each call, and follows the level at once', () => {
   expect(vi.mocked(console.log).mock.calls.slice(-2).join('\n')).toBe(text.trimEnd());
 });
 
+it('cuts what a caller has sent too long, but not for whoever looks for everything', () => {
+  startLogging({ ...settings({ maxSize: '1m' }), format: { level: 'debug', timestamp: '' } }, now);
+  log.error('x'.repeat(20_000));
+  log.debug('y'.repeat(20_000));
+  const [error, debug] = read('keyward-20250304.log').split('\n');
+  expect(error).toMatch(/Test\.x{10000}\.\.\. \(20000 characters\)$/);
+  expect(debug).toMatch(/Test\.y{20000}$/);
+});
+
 it.each([
   { level: 'Debug', text: 'debug error ' },
   { level: 'loud', text: 'error ' },

@@ -1,8 +1,11 @@
 import { existsSync, mkdirSync } from 'node:fs';
 import { createLogger } from 'winston';
 import type { LoggerConfig } from '../../../common/configuration';
-import { Logger } from '../logger';
+import { Logger, type LogLevel } from '../logger';
 import { InternalLoggerConfig, toLogLevel } from './internal-logger-config';
+
+/** Errors quote what a caller has sent, and any web page can send megabytes again and again. */
+const LONGEST_MESSAGE = 10_000;
 
 /** Sends the lines of all modules where the settings say. Until then they go to the console. */
 export function startLogging(settings: Partial<LoggerConfig> | undefined, now?: () => Date): void {
@@ -20,9 +23,17 @@ export function startLogging(settings: Partial<LoggerConfig> | undefined, now?: 
     set level(level) {
       root.level = toLogLevel(level);
     },
-    write: (level, moduleName, message) => void root.log({ level, moduleName, message }),
+    write: (level, moduleName, message) =>
+      void root.log({ level, moduleName, message: shorten(level, message) }),
   });
   console.log('Logger.setConfig():LEAVE');
+}
+
+/** Whoever turns on more than the usual levels wants to see everything. */
+function shorten(level: LogLevel, message: string): string {
+  const isUsual = level === 'error' || level === 'warn' || level === 'info';
+  if (!isUsual || message.length <= LONGEST_MESSAGE) return message;
+  return `${message.slice(0, LONGEST_MESSAGE)}... (${message.length} characters)`;
 }
 
 function makeFolder(folder: string): void {
