@@ -19,6 +19,9 @@ export interface SavedZip {
   filecount: number;
 }
 
+/** A small archive can hold gigabytes. No more of a CMS message would be read anyway. */
+const LONGEST_FILE = 256 * 1024 * 1024;
+
 /** The end record alone, which an empty archive consists of. */
 const SMALLEST_ZIP_BYTES = 22;
 
@@ -58,7 +61,6 @@ export async function saveDecryptedZip(smpbPath: string, content: Buffer): Promi
 
 /** Both as base64. */
 async function extractPemAndP7m(entries: Entry[]): Promise<{ pem?: string; p7m?: string }> {
-  const { Uint8ArrayWriter } = await import('@zip.js/zip.js');
   const found: { pem?: string; p7m?: string } = {};
   for (const entry of entries) {
     const extension = extname(entry.filename).toLowerCase();
@@ -66,10 +68,24 @@ async function extractPemAndP7m(entries: Entry[]): Promise<{ pem?: string; p7m?:
       throw invalid(`Unknown file type in SMPB:${entry.filename}`);
     }
     if (extension === '.txt') continue;
-    const content = await entry.getData(new Uint8ArrayWriter(), { checkSignature: true });
-    found[extension === '.pem' ? 'pem' : 'p7m'] = Misc.arrayBufferToBase64(content);
+    found[extension === '.pem' ? 'pem' : 'p7m'] = (await unpack(entry)).toString('base64');
   }
   return found;
+}
+
+/** Counts for itself: the size that an archive states can be a lie. */
+async function unpack(entry: FileEntry): Promise<Buffer> {
+  const chunks: Uint8Array[] = [];
+  let length = 0;
+  const content = new WritableStream<Uint8Array>({
+    write(chunk) {
+      length += chunk.length;
+      if (length > LONGEST_FILE) throw invalid(`File too long in SMPB:${entry.filename}`);
+      chunks.push(chunk);
+    },
+  });
+  await entry.getData(content, { checkSignature: true });
+  return Buffer.concat(chunks);
 }
 
 function parseP7m(datab64: string): ParsedEnvelopedData {

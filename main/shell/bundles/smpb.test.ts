@@ -1,5 +1,13 @@
 import { execFileSync } from 'node:child_process';
-import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { beforeAll, beforeEach, expect, it, vi } from 'vitest';
@@ -108,6 +116,15 @@ it.each([
     name: 'no encrypted data',
     make: () => run('zip', 'letter.smpb', 'note.txt'),
     text: 'Missing required PEM or P7M',
+  },
+  {
+    name: 'more in it than any program could hold',
+    make: () => {
+      writeFileSync(inFolder('to.pem'), '');
+      truncateSync(inFolder('to.pem'), 300 * 1024 * 1024);
+      run('zip', '-1', 'letter.smpb', 'to.pem');
+    },
+    text: 'File too long in SMPB:to.pem',
   },
   {
     name: 'two certificates',
