@@ -6,6 +6,7 @@ import type { ServerOptions } from 'node:https';
 import { type AddressInfo, createServer as createTcpServer, type Socket } from 'node:net';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { Readable } from 'node:stream';
 import type { TLSSocket } from 'node:tls';
 import { build } from 'vite';
 import { afterEach, beforeAll, describe, expect, it } from 'vitest';
@@ -190,4 +191,17 @@ it('gives what has come of an answer that breaks off', async () => {
   const { code, stdout } = await run({ ...address, port: server.port, chain: root.cert });
   expect(code).toBe(0);
   expect(JSON.parse(stdout)).toEqual({ status: '200', body: Buffer.from('{"a":').toString('base64') });
+});
+
+it('ends an endless answer', async () => {
+  function* endless() {
+    for (;;) yield Buffer.alloc(64 * 1024);
+  }
+  const server = await startServer(serverKey, (_, response) => void Readable.from(endless()).pipe(response));
+  closing.push(server);
+  const { code, stdout } = await run({ ...address, port: server.port, chain: root.cert });
+  expect({ code, stdout: stdout.slice(0, 30) }).toEqual({
+    code: 0,
+    stdout: '{"status":"200","body":"AAAAAA',
+  });
 });

@@ -3,6 +3,9 @@ import { type IncomingMessage, request } from 'node:http';
 import type { Socket } from 'node:net';
 import type { Options } from './options';
 
+/** The caller keeps no more of the output. A server that goes on for ever would fill the memory. */
+const LONGEST_BODY = 20 * 1024 * 1024;
+
 interface Answer {
   /** Decimal digits. */
   status: string;
@@ -27,8 +30,13 @@ export function exchange(
 
 async function readAnswer(response: IncomingMessage): Promise<Answer> {
   const chunks: Buffer[] = [];
+  let length = 0;
   try {
-    for await (const chunk of response) chunks.push(chunk);
+    for await (const chunk of response) {
+      chunks.push(chunk);
+      length += chunk.length;
+      if (length > LONGEST_BODY) break;
+    }
   } catch {
     // The server has hung up. Half a JSON text is none, and whoever reads it will say so.
   }
