@@ -23,6 +23,10 @@ export type IPCInvoke = <Parameter>(
   message: IPCMessage<keyof WindowRequests, Parameter>,
 ) => Promise<IPCReply<RequestData<Parameter>>>;
 
+/** What all requests about one token begin with. */
+export const aboutToken = (tokenId: string) =>
+  ({ type: 'TokenCommand', tokenLabel: tokenId, tokenId }) as const;
+
 export interface IPCContextValue {
   ipcInvoke: IPCInvoke;
   /** The message that has just come from the main process, until every component has seen it. */

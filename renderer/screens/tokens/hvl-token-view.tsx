@@ -2,7 +2,7 @@ import { useContext, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { IPCMessage } from '../../../common/ipc-message';
 import type { TokenPinStatus } from '../../../common/token-results';
-import { IPCContext } from '../../foundation/ipc-context';
+import { aboutToken, IPCContext } from '../../foundation/ipc-context';
 import { Misc } from '../../foundation/misc';
 import type { TokenDto } from '../../foundation/records/token-dto';
 import { BannerLink } from '../../foundation/registration/banner-link';
@@ -34,17 +34,12 @@ export function HVLTokenUX(props: TokenUXProps) {
   };
 
   return (
-    <>
-      <BaseTokenUX
-        {...props}
-        additionalDropdownItems={[management]}
-        onDropdownClick={registration.readStatus}
-      />
+    <BaseTokenUX {...props} additionalDropdownItems={[management]} onDropdownClick={registration.readStatus}>
       <PinUpdateBanner
         token={token}
         onClick={() => showDialog((frame) => <ChangePinModal {...frame} changeSoAndUserPin />)}
       />
-    </>
+    </BaseTokenUX>
   );
 }
 
@@ -75,10 +70,8 @@ function usePinStatus(token: TokenDto): TokenPinStatus | undefined {
   useEffect(() => {
     if (!token.isInitialized()) return;
     const message = IPCMessage.create('Dashboard', {
-      type: 'TokenCommand',
+      ...aboutToken(token.id),
       event: 'GetTokenPinStatus',
-      tokenLabel: token.id,
-      tokenId: token.id,
     });
     ipcInvoke(message).then(
       ({ success, data }) => success && setStatus(data),

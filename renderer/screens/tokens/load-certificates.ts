@@ -8,20 +8,24 @@ const ATTEMPTS = 3;
 export interface CertificateData {
   certs: CertDto[];
   rows: CertRow[];
+  /** Why they couldn't be read. */
+  failure?: unknown;
 }
 
 /** The certificates of all tokens, and the table rows of this one. Nothing when they can't be read. */
 export const loadCertificateData = traced(
   'CertPageUtil.loadCertificateData',
   async (tokenId: string, client: IPCClient): Promise<CertificateData> => {
+    let failure: unknown;
     for (let attempt = 1; attempt <= ATTEMPTS; attempt++) {
       try {
         const certs = await client.getCertificates();
         return { certs, rows: toCertRows(certs.filter((cert) => cert.tokenId === tokenId)) };
       } catch (error) {
+        failure = error;
         console.error(`Certificates not loaded (attempt ${attempt}):`, error);
       }
     }
-    return { certs: [], rows: [] };
+    return { certs: [], rows: [], failure };
   },
 );

@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
+import type { CertificateRecord } from '../../../common/certificate';
 import { UserType } from '../../../common/enums';
 import type { TokenRecord } from '../../../common/token';
 import { exampleCertificates, exampleTokens } from '../../../testbed/harness/example-state';
@@ -151,6 +152,39 @@ describe('the page of a token', () => {
     await window.expectTexts(NAMES);
     expect(await window.textsOf('.toast')).toEqual([]);
   });
+});
+
+it('keeps its certificates within reach below several warnings in a small window', async () => {
+  const [{ tokenId, spkiHash }] = exampleCertificates as [CertificateRecord];
+  window.answers.postscripts = [{ tokenId, certSpkiHash: spkiHash }];
+  window.answers['TokenCommand GetTokenPinStatus'] = {
+    data: { isChangePinRequired: true, remainingDays: 12 },
+  };
+  const viewport = page.viewport();
+  await page.setViewport({ width: 1000, height: 400 });
+  try {
+    await open(software);
+    await soon(async () => expect(await page.$$('.kit-banner')).toHaveLength(2));
+    await chooseInRow('Alice Example', 'Details');
+    await page.waitForSelector('.hkw-modal');
+  } finally {
+    await page.setViewport(viewport);
+  }
+});
+
+it.each([
+  {
+    name: 'the credentials of the signing agent',
+    token: { ...software, id: 'PWK-0' },
+    request: 'certificate',
+  },
+  { name: 'the scripts that failed', token: software, request: 'postscripts' },
+])('says why $name are unknown', async ({ token, request }) => {
+  window.answers[request] = () => {
+    throw new Error('The disk is gone');
+  };
+  await open(token);
+  await expectToast('Internal errorThe disk is gone');
 });
 
 it.each([

@@ -2,6 +2,7 @@ import { Fragment, useContext, useEffect, useEffectEvent, useMemo, useRef, useSt
 import { ContextPath } from '../../../common/context-path';
 import { AppContext } from '../../foundation/app-context';
 import { IPCContext, type IPCInvoke, useIPCMessage } from '../../foundation/ipc-context';
+import { Misc } from '../../foundation/misc';
 import type { TokenDto } from '../../foundation/records/token-dto';
 import { type PageProps, TOKEN_GROUP } from '../../foundation/routes';
 import { useScreenTools } from '../../foundation/use-screen-tools';
@@ -20,7 +21,7 @@ interface Shown extends CertificateData {
 export default function Certificates({ id }: PageProps) {
   const { tokens, navi } = useContext(AppContext);
   const { ipcInvoke, ipcMsg } = useContext(IPCContext);
-  const { client } = useScreenTools();
+  const { client, t, pushToast } = useScreenTools();
   const [shown, setShown] = useState<Shown>();
   const [isLoading, setLoading] = useState(false);
   const [isRemoved, setRemoved] = useState(false);
@@ -43,6 +44,11 @@ export default function Certificates({ id }: PageProps) {
     lastLoad.current = loading;
     const data = await loading;
     if (lastLoad.current !== loading) return;
+    // The signing agent's page has a button to try again.
+    if (data.failure && token.isQRE()) {
+      const message = Misc.getErrMsg(data.failure);
+      pushToast({ type: 'Error', title: t('error.internal-err'), message });
+    }
     setShown({ token, ...data });
     setLoading(false);
   });

@@ -1,5 +1,5 @@
 import { faLock, faLockOpen } from '@fortawesome/free-solid-svg-icons';
-import { useContext } from 'react';
+import { type ReactNode, useContext } from 'react';
 import { useTranslation } from 'react-i18next';
 import { CertStatus } from '../../../common/enums';
 import { AppContext } from '../../foundation/app-context';
@@ -53,6 +53,8 @@ export interface BaseTokenUXProps extends TokenUXProps {
   additionalDropdownItems?: MenuEntry[];
   /** The quick actions are about to open. */
   onDropdownClick?(): void;
+  /** Stands below the certificates. */
+  children?: ReactNode;
 }
 
 /** A token's state, its certificates, and all that can be done with them. */
@@ -63,6 +65,9 @@ export function BaseTokenUX(props: BaseTokenUXProps) {
   const hasFailedScripts = failedScripts.size > 0;
   const getActions = useCertActions(props, failedScripts);
   const quickActions = [...useTokenActions(props), ...(props.additionalDropdownItems ?? [])];
+  const columns = getDefaultTokenCertTableColumns(t, certTableRows);
+  // What tells CA certificates apart stays last.
+  if (hasFailedScripts) columns.splice(-1, 0, failedScriptsColumn(t('cert.script-status'), failedScripts));
   return (
     <div className="table-page">
       <BaseTokenHeader token={token} />
@@ -71,13 +76,11 @@ export function BaseTokenUX(props: BaseTokenUXProps) {
       {hasFailedScripts && <FailedScriptsBanner />}
       <CertTable
         certs={certTableRows}
-        columns={[
-          ...getDefaultTokenCertTableColumns(t, certTableRows),
-          ...(hasFailedScripts ? [failedScriptsColumn(t('cert.script-status'), failedScripts)] : []),
-        ]}
+        columns={columns}
         forceShowColumns={hasFailedScripts ? [FAILED_SCRIPTS_COLUMN] : undefined}
         getActions={getActions}
       />
+      {props.children}
     </div>
   );
 }
