@@ -1,7 +1,7 @@
 import { useContext, useEffect, useState } from 'react';
 import { IPCMessage } from '../../common/ipc-message';
 import type { CertStatusResult } from '../../common/revocation';
-import { IPCContext } from './ipc-context';
+import { aboutToken, IPCContext } from './ipc-context';
 
 /** Whether a certificate still counts. Asked anew for each; no status where the request fails. */
 export function useCertStatus(tokenId: string, certThumbPrint: string) {
@@ -11,10 +11,8 @@ export function useCertStatus(tokenId: string, certThumbPrint: string) {
     let isWanted = true;
     setState({ isLoading: true });
     const request = IPCMessage.create('Dashboard', {
-      type: 'TokenCommand',
+      ...aboutToken(tokenId),
       event: 'GetCertStatus',
-      tokenLabel: tokenId,
-      tokenId,
       certThumbPrint,
     });
     ipcInvoke(request)

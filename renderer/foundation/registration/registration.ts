@@ -1,7 +1,7 @@
 import { TokenRegStatus } from '../../../common/enums';
 import { IPCMessage } from '../../../common/ipc-message';
 import type { RegistrationOption } from '../../../common/token-results';
-import type { IPCInvoke } from '../ipc-context';
+import { aboutToken, type IPCInvoke } from '../ipc-context';
 import { Misc } from '../misc';
 
 /**
@@ -36,12 +36,7 @@ export async function requestStatus(
   tokenId: string,
 ): Promise<TokenRegStatus | undefined> {
   try {
-    const message = IPCMessage.create('Dashboard', {
-      type: 'TokenCommand',
-      event: 'GetTokenRegStatus',
-      tokenLabel: tokenId,
-      tokenId,
-    });
+    const message = IPCMessage.create('Dashboard', { ...aboutToken(tokenId), event: 'GetTokenRegStatus' });
     const { success, data } = await ipcInvoke(message);
     return success ? data : undefined;
   } catch (error) {
@@ -56,12 +51,6 @@ export async function requestRegistration(
   tokenId: string,
   regType: RegistrationOption,
 ): Promise<boolean> {
-  const message = IPCMessage.create('Dashboard', {
-    type: 'TokenCommand',
-    event: 'RegisterToken',
-    tokenLabel: tokenId,
-    tokenId,
-    regType,
-  });
+  const message = IPCMessage.create('Dashboard', { ...aboutToken(tokenId), event: 'RegisterToken', regType });
   return (await ipcInvoke(message)).success;
 }

@@ -4,7 +4,8 @@ import { IPCException } from '../../foundation/client/ipc-exception';
 import type { CertDto } from '../../foundation/records/cert-dto';
 import { traced } from '../../foundation/traced';
 import type { ScreenTools } from '../../foundation/use-screen-tools';
-import { FreeTextFilter, type TableColumn, Tag } from '../../kit';
+import { textColumn } from '../../foundation/widgets';
+import { type TableColumn, Tag } from '../../kit';
 import { type CertRow, CNCell, getDefaultTokenCertTableColumns } from './cert-table';
 
 /** A certificate of the document-signing agent, with what the agent says of the credential behind it. */
@@ -35,17 +36,11 @@ export function getCredentialColumns(
   rows: readonly CredentialRow[],
 ): TableColumn<CredentialRow>[] {
   const general = new Map(getDefaultTokenCertTableColumns(t, rows).map((column) => [column.key, column]));
-  const textColumn = (
-    key: 'certificateType' | 'region' | 'status',
-    title: string,
-    flexWidth: number,
-  ): TableColumn<CredentialRow> => ({
-    key,
-    title,
-    flexWidth: rows.length > 0 ? flexWidth : undefined,
-    sorter: true,
-    renderFilter: () => <FreeTextFilter columnKey={key} label={title} />,
-    render: (row) => row[key],
+  const widthWithRows = (flexWidth: number) => (rows.length > 0 ? flexWidth : undefined);
+  const wrappedColumn = (key: 'certificateType' | 'region', title: string): TableColumn<CredentialRow> => ({
+    ...textColumn(key, title),
+    hideTooltip: true,
+    render: (row) => <span className="wrapped-cell">{row[key]}</span>,
   });
   return [
     {
@@ -54,12 +49,14 @@ export function getCredentialColumns(
         <CNCell cn={CN} showExpired={status === 'EXPIRED'} expiredTooltip={t('certStatus.status.EXPIRED')} />
       ),
     },
-    textColumn('certificateType', t('cert.certificate-type'), 2),
+    { ...wrappedColumn('certificateType', t('cert.certificate-type')), flexWidth: widthWithRows(1.7) },
     { ...general.get('notBefore')!, hidden: true },
+    // Beside so many columns a date needs more room.
     { ...general.get('notAfter')!, flexWidth: 1.5 },
-    textColumn('region', t('cert.region'), 1.2),
+    { ...wrappedColumn('region', t('cert.region')), flexWidth: widthWithRows(1.5) },
     {
-      ...textColumn('status', t('cert.qrestatus'), 1.2),
+      ...textColumn<CredentialRow>('status', t('cert.qrestatus')),
+      flexWidth: widthWithRows(1.2),
       render: (row) => <Tag type={isActive(row) ? 'active' : 'danger'}>{row.status}</Tag>,
     },
   ];

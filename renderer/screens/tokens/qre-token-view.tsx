@@ -4,7 +4,7 @@ import { TokenRegStatus } from '../../../common/enums';
 import { IPCMessage } from '../../../common/ipc-message';
 import { AppContext } from '../../foundation/app-context';
 import { HeaderMenu } from '../../foundation/frame/header-button';
-import { IPCContext } from '../../foundation/ipc-context';
+import { aboutToken, IPCContext } from '../../foundation/ipc-context';
 import { Misc } from '../../foundation/misc';
 import type { TokenDto } from '../../foundation/records/token-dto';
 import { BannerLink } from '../../foundation/registration/banner-link';
@@ -40,10 +40,8 @@ export function QRETokenUX({ token, certTableRows, showDialog, reload }: TokenUX
   const refresh = async () => {
     try {
       const message = IPCMessage.create('Dashboard', {
-        type: 'TokenCommand',
+        ...aboutToken(token.id),
         event: 'ReloadTokenCerts',
-        tokenLabel: token.id,
-        tokenId: token.id,
       });
       await ipcInvoke(message);
       reload();

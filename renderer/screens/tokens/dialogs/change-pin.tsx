@@ -1,6 +1,6 @@
 import { useContext, useState } from 'react';
 import { IPCMessage } from '../../../../common/ipc-message';
-import { IPCContext } from '../../../foundation/ipc-context';
+import { aboutToken, IPCContext } from '../../../foundation/ipc-context';
 import { Misc } from '../../../foundation/misc';
 import type { Toast } from '../../../foundation/toast-context';
 import { traced } from '../../../foundation/traced';
@@ -38,10 +38,8 @@ export function ChangePinModal({ token, onClose, reload, changeSoAndUserPin = fa
   const requestChange = (pins: Partial<Record<FieldName, string>>) =>
     ipcInvoke(
       IPCMessage.create('Dashboard', {
-        type: 'TokenCommand',
+        ...aboutToken(token.id),
         event: 'ChangePin',
-        tokenLabel: token.id,
-        tokenId: token.id,
         userOldPin: pins.changePIN,
         userNewPin: pins.newPIN,
         soUserOldPin: pins.soPIN ?? '',

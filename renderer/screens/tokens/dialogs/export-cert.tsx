@@ -144,7 +144,7 @@ export function ExportModal({ token, cert, certs, onClose }: ExportModalProps) {
                     checked={chosenCAs.includes(ca)}
                     onChange={(isOn) => toggle(ca, isOn)}
                   />{' '}
-                  <label htmlFor={`export-ca-${position}`}>{ca.getCn()}</label>
+                  <label htmlFor={`export-ca-${position}`}>{ca.getCn() || ca.serial}</label>
                 </div>
               ))}
             </fieldset>

@@ -241,7 +241,7 @@ describe('resetting a PIN', () => {
     expect(await page.$('#soPIN')).toBeNull();
     await type({ resetPIN: '123456' });
     await submit();
-    await expectErrors({ 'Management key algorithm': REQUIRED });
+    await expectErrors({ 'Management key algorithm *': REQUIRED });
 
     await page.click('.dropdown-select button');
     await (await page.waitForSelector('::-p-xpath(//li[contains(., "AES192")])'))!.click();
@@ -267,7 +267,7 @@ describe('resetting a PIN', () => {
     await open('reset', yubiKey);
     await type({ resetPIN: '123456' });
     await submit();
-    await expectErrors({ 'Management key algorithm': REQUIRED });
+    await expectErrors({ 'Management key algorithm *': REQUIRED });
     expect(await page.$eval('.dropdown-select button', (button) => button.disabled)).toBe(true);
     expect(sent('resetpin')).toEqual([]);
   });

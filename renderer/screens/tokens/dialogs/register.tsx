@@ -22,9 +22,11 @@ export interface RegProvTokenModalProps extends TokenDialogProps {
 export function RegProvTokenModal({ token, step, onClose }: RegProvTokenModalProps) {
   const { ipcInvoke } = useContext(IPCContext);
   const { t, pushToast } = useScreenTools();
-  const texts = `register.${componentSystem()}`;
+  const mustRemoveFirst = step.option === 'remove_install';
+  const texts = `register.${mustRemoveFirst ? 'win' : componentSystem()}`;
 
   const clickSubmit = traced('RegProvTokenModal.clickSubmit', async () => {
+    if (mustRemoveFirst && !Misc.isWin()) throw new Error(t('register.error.mac-unsupported'));
     const title = t(`${texts}.${step.text}`);
     const failure = { type: 'Error', title, message: t(`${texts}.${step.text}-fail`) } as const;
     try {

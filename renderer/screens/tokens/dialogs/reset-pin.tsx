@@ -1,7 +1,7 @@
 import { useContext, useEffect, useEffectEvent, useState } from 'react';
 import { IPCMessage } from '../../../../common/ipc-message';
 import { AppContext, ContextType } from '../../../foundation/app-context';
-import { IPCContext } from '../../../foundation/ipc-context';
+import { aboutToken, IPCContext } from '../../../foundation/ipc-context';
 import { Misc } from '../../../foundation/misc';
 import { traced } from '../../../foundation/traced';
 import { useScreenTools } from '../../../foundation/use-screen-tools';
@@ -30,15 +30,8 @@ export function ResetPinModal({ token, onClose, reload }: TokenDialogProps) {
   const isYubiKey = token.isYubiKey();
 
   const askSupportedKeyAlgo = useEffectEvent(async (): Promise<string[]> => {
-    const { id } = token;
-    const { success, data } = await ipcInvoke(
-      IPCMessage.create('Dashboard', {
-        type: 'TokenCommand',
-        event: 'GetSupportedKeyAlgo',
-        tokenLabel: id,
-        tokenId: id,
-      }),
-    );
+    const message = IPCMessage.create('Dashboard', { ...aboutToken(token.id), event: 'GetSupportedKeyAlgo' });
+    const { success, data } = await ipcInvoke(message);
     return (success && data) || [];
   });
   useEffect(() => {
@@ -97,7 +90,7 @@ export function ResetPinModal({ token, onClose, reload }: TokenDialogProps) {
       {isYubiKey ? (
         <div className="kit-field">
           <DropdownSelect
-            label={t('reset-pin.label.mgmt-key-algo')}
+            label={`${t('reset-pin.label.mgmt-key-algo')} *`}
             isVerticalDropdown
             items={supportedKeyAlgo.map((name) => ({ id: name, label: name, value: name }))}
             selectedValue={selectedKeyAlgo}
