@@ -115,7 +115,7 @@ export function EnrollForm({ type, profiles, allowedTokens, hksCert }: EnrollFor
       setOutcome({ result, token: selectedToken });
       pushToast(describeSuccess(result));
     } catch (error) {
-      const errMsg = (error as Error).message || t('error.unknown');
+      const errMsg = (error as Error).message || 'Unknown error';
       pushToast({ type: 'Error', message: t(`${type}.failure`, { errMsg }) });
     }
   };

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { exampleConfiguration } from '../../../testbed/harness/example-state';
-import { openScriptedWindow, type ScriptedWindow } from '../../../testbed/harness/scripted-bridge';
+import { openScriptedWindow, type ScriptedWindow, soon } from '../../../testbed/harness/scripted-bridge';
 
 let window: ScriptedWindow;
 let page: ScriptedWindow['page'];
@@ -54,4 +54,13 @@ it('tells the SID, or why there is none', async () => {
   window.answers['localInfo'] = { success: false, error: 'not joined' };
   await button.click();
   await window.expectTexts('.toast .kit-banner-text', 'not joined');
+});
+
+it('brings what the keyboard reaches out from under the top bar', async () => {
+  const topOfFirst = () => page.$eval('.preferences input', (field) => field.getBoundingClientRect().top);
+  const barEnd = await page.$eval('.app-header', (bar) => bar.getBoundingClientRect().bottom);
+  await page.evaluate((distance) => scrollBy(0, distance), (await topOfFirst()) - barEnd / 2);
+  expect(await topOfFirst()).toBeLessThan(barEnd);
+  await page.focus('.preferences input');
+  await soon(async () => expect(await topOfFirst()).toBeGreaterThan(barEnd));
 });

@@ -56,7 +56,7 @@ export default function Preferences() {
           ))}
         </tbody>
       </table>
-      <textarea aria-label="extra-conf.json" rows={20} readOnly value={extCnf} />
+      <textarea className="kit-input" aria-label="extra-conf.json" rows={20} readOnly value={extCnf} />
       <div className="preferences-buttons">
         <Button onClick={() => void onClickExport()}>{t('preferences.export')}</Button>
         <Button onClick={() => void onClickFetchSid()}>{t('button.fetch-sid')}</Button>

@@ -100,7 +100,12 @@ export default function ScriptRunner() {
       />
       <label className="script-body">
         <span className="kit-field-label">Script body</span>
-        <textarea rows={20} value={scriptBody} onChange={({ target }) => setScriptBody(target.value)} />
+        <textarea
+          className="kit-input"
+          rows={20}
+          value={scriptBody}
+          onChange={({ target }) => setScriptBody(target.value)}
+        />
       </label>
       <hr />
       <Button type="submit">Run Script</Button>
