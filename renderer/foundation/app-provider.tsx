@@ -1,4 +1,4 @@
-import { type ReactNode, useContext, useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
+import { type ReactNode, useContext, useEffect, useEffectEvent, useMemo, useState } from 'react';
 import type { PartialConfiguration } from '../../common/configuration';
 import { IPCMessage } from '../../common/ipc-message';
 import type { UserInfo } from '../../common/user-info';
@@ -14,6 +14,7 @@ import { Misc } from './misc';
 import { type FailedLink, OpenLinkFailed } from './open-link-failed';
 import type { TokenDto } from './records/token-dto';
 import { ToastContext } from './toast-context';
+import { useLatest } from './use-latest';
 import { useMainProcessNews } from './use-main-process-news';
 import './window.css';
 
@@ -35,7 +36,7 @@ export function AppProvider({ loadConfigOnly = false, onLoad, children }: AppPro
   const [isLoaded, setLoaded] = useState(false);
   const [isOverlay, setIsOverlay] = useState(true);
   const [failedLink, setFailedLink] = useState<FailedLink>();
-  const lastTokenLoad = useRef(0);
+  const beginTokenLoad = useLatest();
 
   const operations = useMemo(() => {
     const client = IPCClient.create(ipcInvoke);
@@ -58,10 +59,10 @@ export function AppProvider({ loadConfigOnly = false, onLoad, children }: AppPro
         setConfig(data);
       },
       [ContextType.TOKEN]: async () => {
-        const load = ++lastTokenLoad.current;
+        const isLatest = beginTokenLoad();
         const loaded = await client.getTokens();
         // A later load may have been answered first.
-        if (load === lastTokenLoad.current) setTokens(loaded);
+        if (isLatest()) setTokens(loaded);
       },
       [ContextType.USERINFO]: async () => {
         try {
@@ -115,7 +116,7 @@ export function AppProvider({ loadConfigOnly = false, onLoad, children }: AppPro
         }
       },
     } satisfies Partial<AppContextValue>;
-  }, [ipcInvoke, pushToast]);
+  }, [ipcInvoke, pushToast, beginTokenLoad]);
 
   const { loadContexts } = operations;
   const loadFirst = useEffectEvent(async () => {

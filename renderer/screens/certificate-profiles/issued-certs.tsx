@@ -1,4 +1,4 @@
-import { useContext, useEffect, useEffectEvent, useRef, useState } from 'react';
+import { useContext, useEffect, useEffectEvent, useState } from 'react';
 import { ContextPath } from '../../../common/context-path';
 import { CertStatus } from '../../../common/enums';
 import { isCertIssuanceSupported } from '../../../common/key-family';
@@ -7,6 +7,7 @@ import { Misc } from '../../foundation/misc';
 import type { CertProfile, HksCert, LocalCert } from '../../foundation/records/cert-profile';
 import type { PageProps } from '../../foundation/routes';
 import { traced } from '../../foundation/traced';
+import { useLatest } from '../../foundation/use-latest';
 import { useScreenTools } from '../../foundation/use-screen-tools';
 import { HKWModal, HKWSpinner, HKWTable, TextButton } from '../../foundation/widgets';
 import { FreeTextFilter, type RowAction, type TableColumn, Tag, TagType } from '../../kit';
@@ -34,18 +35,18 @@ export default function IssuedCerts({ id: profileId }: PageProps) {
   const [isLoading, setLoading] = useState(true);
   const [loaded, setLoaded] = useState<Loaded>();
   const [selectedCert, setSelectedCert] = useState<HksCert>();
-  const lastLoad = useRef(0);
+  const beginLoad = useLatest();
   const pushError = (message: string) => pushToast({ type: 'Error', message });
   const pushGenericError = (error: unknown) =>
     pushError(t('cert.error.generic', { msg: Misc.getErrMsg(error) }));
 
   const load = traced('IssuedCerts.load', async () => {
-    const number = ++lastLoad.current;
+    const isLatest = beginLoad();
     setLoading(true);
     try {
       const profile = await client.certProfile(profileId);
       // Another profile was chosen, or the tokens have changed again.
-      if (number !== lastLoad.current) return;
+      if (!isLatest()) return;
       if (profile?.hksCerts) {
         const rows = profile.hksCerts.map((cert) => ({
           id: cert.id,
@@ -57,9 +58,9 @@ export default function IssuedCerts({ id: profileId }: PageProps) {
         if (findCertsWithoutEnd(profile).length > 0) pushError(t('cert.error.undefined'));
       }
     } catch (error) {
-      if (number === lastLoad.current) pushGenericError(error);
+      if (isLatest()) pushGenericError(error);
     }
-    if (number === lastLoad.current) setLoading(false);
+    if (isLatest()) setLoading(false);
   });
   const loadAgain = useEffectEvent(() => void load());
   // biome-ignore lint/correctness/useExhaustiveDependencies: the tokens say which certificates are here.

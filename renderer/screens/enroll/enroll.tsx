@@ -1,10 +1,11 @@
-import { useContext, useEffect, useEffectEvent, useRef, useState } from 'react';
+import { useContext, useEffect, useEffectEvent, useState } from 'react';
 import { AppContext } from '../../foundation/app-context';
 import { SmallWindow } from '../../foundation/frame/small-window';
 import { Misc } from '../../foundation/misc';
 import type { CertProfile, HksCert } from '../../foundation/records/cert-profile';
 import type { TokenDto } from '../../foundation/records/token-dto';
 import { traced } from '../../foundation/traced';
+import { useLatest } from '../../foundation/use-latest';
 import { useScreenTools } from '../../foundation/use-screen-tools';
 import { HKWSpinner } from '../../foundation/widgets';
 import { explainNoToken, findAllowedTokens } from './allowed-tokens';
@@ -23,7 +24,7 @@ export default function Enroll() {
   const { client, t, pushToast } = useScreenTools();
   const { tokens } = useContext(AppContext);
   const [loaded, setLoaded] = useState<Loaded>();
-  const lastLoad = useRef(0);
+  const beginLoad = useLatest();
 
   const query = new URLSearchParams(window.location.search);
   const type = query.get('type') ?? 'enroll';
@@ -36,12 +37,12 @@ export default function Enroll() {
   };
 
   const load = traced('Enroll.load', async (profileIds: string[], hksCertId: string | null) => {
-    const number = ++lastLoad.current;
+    const isLatest = beginLoad();
     try {
       const profiles: CertProfile[] = [];
       for (const id of profileIds) profiles.push(await getProfile(id));
       // The tokens have changed again meanwhile.
-      if (number !== lastLoad.current) return;
+      if (!isLatest()) return;
       const allowedKeyStores = profiles[0]!.policy.allowedKeyStores ?? [];
       const allowedTokens = findAllowedTokens(tokens, allowedKeyStores);
       if (allowedTokens.length === 0) pushError(explainNoToken(allowedKeyStores, t));
@@ -49,7 +50,7 @@ export default function Enroll() {
       setLoaded({ profiles, allowedTokens, hksCert });
       if (hksCertId && !hksCert) throw new Error(t('error.not-found'));
     } catch (error) {
-      pushError(`Error: ${Misc.getErrMsg(error)}`);
+      if (isLatest()) pushError(`Error: ${Misc.getErrMsg(error)}`);
     }
   });
 
