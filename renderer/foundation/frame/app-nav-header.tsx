@@ -1,6 +1,7 @@
 import { ActionRequests } from '../notices/action-requests';
 import { NoticeBell } from '../notices/notice-bell';
 import type { Pages } from '../routes';
+import { USER_GUIDE_LINK } from '../settings';
 import { Breadcrumbs } from './breadcrumbs';
 import { HelpMenu } from './help-menu';
 import { UserMenu } from './user-menu';
@@ -11,7 +12,7 @@ export function AppNavHeader({ pages }: { pages: Pages }) {
     <header className="app-header">
       <Breadcrumbs />
       <NoticeBell />
-      <HelpMenu />
+      <HelpMenu guideLink={USER_GUIDE_LINK} />
       <UserMenu pages={pages} />
       <ActionRequests />
     </header>

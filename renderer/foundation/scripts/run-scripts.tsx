@@ -7,7 +7,7 @@ import { SCRIPTS_HELP_LINK } from '../settings';
 import { traced } from '../traced';
 import { useCertStatus } from '../use-cert-status';
 import { useScreenTools } from '../use-screen-tools';
-import { ExternalLink, HKWModal, MapData } from '../widgets';
+import { CertName, ExternalLink, HKWModal } from '../widgets';
 import { PostActionStatus, type RunEntry } from './post-action-runs';
 import { ScriptRunStatus } from './script-run-status';
 import './run-scripts.css';
@@ -116,7 +116,7 @@ export function RunScripts({ show = true, isRerun = false, cert, runScripts, onC
       body={
         <>
           {runScripts.some(isScript) && <Description isRerun={isRerun} />}
-          <MapData data={new Map([[t('cert.name'), cert.getCn() || 'N/A']])} />
+          <CertName cert={cert} />
           {!isLoading && isUnknown && (
             <PageLevelBanner
               bannerType="warning"

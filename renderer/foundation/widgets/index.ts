@@ -1,6 +1,7 @@
 /** What the screens share beside the kit. */
 export { CopyToClipboard } from '../../kit';
 export * from './cert-details';
+export * from './cert-name';
 export * from './columns';
 export * from './cut-text';
 export * from './dropdown-select';
@@ -9,6 +10,7 @@ export * from './file-field';
 export * from './hkw-modal';
 export * from './hkw-spinner';
 export * from './hkw-table';
+export * from './info-tip';
 export * from './input-status';
 export * from './instruction-links';
 export * from './map-data';

@@ -1,4 +1,3 @@
-import { faCircleInfo } from '@fortawesome/free-solid-svg-icons';
 import type { TFunction } from 'i18next';
 import { useContext, useEffect, useEffectEvent, useMemo, useState } from 'react';
 import type { DiagnosisInfo } from '../../../common/commands/program';
@@ -8,8 +7,8 @@ import { Misc } from '../../foundation/misc';
 import { traced } from '../../foundation/traced';
 import { Trans } from '../../foundation/trans';
 import { useScreenTools } from '../../foundation/use-screen-tools';
-import { HKWSpinner, HKWTable, textColumn } from '../../foundation/widgets';
-import { Button, Icon, PageLevelBanner, Tooltip } from '../../kit';
+import { HKWSpinner, HKWTable, InfoTip, textColumn } from '../../foundation/widgets';
+import { Button, PageLevelBanner } from '../../kit';
 import { ArchiveDialog } from './archive-dialog';
 import './diagnostics.css';
 
@@ -83,15 +82,7 @@ export default function Diagnostics() {
           )}
           <div className="diagnostics-archive">
             <Button onClick={() => setArchiving(true)}>{t('diagnostics.dl-zip-btn')}</Button>
-            <Tooltip title={t('diagnostics.dl-zip-btn-tooltip')} trigger={['hover', 'focus']}>
-              <button
-                type="button"
-                className="kit-icon-button"
-                aria-label={t('diagnostics.dl-zip-btn-tooltip')}
-              >
-                <Icon icon={faCircleInfo} />
-              </button>
-            </Tooltip>
+            <InfoTip text={t('diagnostics.dl-zip-btn-tooltip')} />
           </div>
           <HKWTable
             items={items}

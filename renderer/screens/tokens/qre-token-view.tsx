@@ -1,12 +1,10 @@
-import { faCircleQuestion, faRotate } from '@fortawesome/free-solid-svg-icons';
+import { faRotate } from '@fortawesome/free-solid-svg-icons';
 import { useContext, useState } from 'react';
 import { TokenRegStatus } from '../../../common/enums';
 import { IPCMessage } from '../../../common/ipc-message';
-import { AppContext } from '../../foundation/app-context';
-import { HeaderMenu } from '../../foundation/frame/header-button';
+import { HelpMenu } from '../../foundation/frame/help-menu';
 import { aboutToken, IPCContext } from '../../foundation/ipc-context';
 import { Misc } from '../../foundation/misc';
-import type { TokenDto } from '../../foundation/records/token-dto';
 import { BannerLink } from '../../foundation/registration/banner-link';
 import { componentSystem } from '../../foundation/registration/registration';
 import { SIGNING_GUIDE_LINK } from '../../foundation/settings';
@@ -65,7 +63,10 @@ export function QRETokenUX({ token, certTableRows, showDialog, reload }: TokenUX
 
   return (
     <div className="table-page">
-      <QRETokenHeader token={token} />
+      <header className="credential-header">
+        <h1>{token.tokenInfo.label}</h1>
+        <HelpMenu guideLink={SIGNING_GUIDE_LINK} />
+      </header>
       <PageLevelBanner
         bannerType="info"
         title={t('banner.title.qre-sync-cred')}
@@ -105,20 +106,6 @@ export function QRETokenUX({ token, certTableRows, showDialog, reload }: TokenUX
         storageKey="Keyward-UserStorage-QRE-Certificates"
       />
     </div>
-  );
-}
-
-function QRETokenHeader({ token }: { token: TokenDto }) {
-  const { t } = useScreenTools();
-  const { openLink } = useContext(AppContext);
-  const items = [
-    { key: 'guide', label: t('header.user-guide'), onClick: () => void openLink(SIGNING_GUIDE_LINK) },
-  ];
-  return (
-    <header className="credential-header">
-      <h1>{token.tokenInfo.label}</h1>
-      <HeaderMenu title={t('header.help')} icon={faCircleQuestion} items={items} />
-    </header>
   );
 }
 

@@ -30,6 +30,11 @@ export interface CertificateFile {
   certs: ParsedCert[];
 }
 
+/** Such files open with a password. */
+export function hasPrivateKey(format: CertificateFileFormat | undefined): boolean {
+  return format === 'PKCS12' || format === 'GLCK';
+}
+
 /** Throws the reason for the user when the file can't be imported. */
 export async function readCertificateFile(
   file: File,
@@ -41,7 +46,7 @@ export async function readCertificateFile(
   if (!format) throw new Error(t('import-cert.msg.unsupport'));
   if (file.size === 0) throw new Error(t('input.file-empty'));
   if (file.size > MAX_FILE_BYTES) throw new Error(t('import-cert.msg.filesize-exceed'));
-  const hasPrivKey = format === 'PKCS12' || format === 'GLCK';
+  const hasPrivKey = hasPrivateKey(format);
   const { success, certs, error } = await client.parseFile(await Misc.readFileAsBase64(file));
   // Such a file seldom opens without its password.
   if (!success && !hasPrivKey) throw new Error(`${t('import-cert.msg.invalid-file')}: ${error}`);

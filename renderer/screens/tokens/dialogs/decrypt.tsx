@@ -2,7 +2,7 @@ import { useId, useState } from 'react';
 import { Misc } from '../../../foundation/misc';
 import { traced } from '../../../foundation/traced';
 import { useScreenTools } from '../../../foundation/use-screen-tools';
-import { HKWModal, MapData, ResultField } from '../../../foundation/widgets';
+import { CertName, HKWModal, ResultField } from '../../../foundation/widgets';
 import { Button } from '../../../kit';
 import type { CertDialogProps } from '../dialog-props';
 import { useCryptChoice } from './use-crypt-choice';
@@ -42,7 +42,7 @@ export function DecryptModal({ token, cert, onClose }: CertDialogProps) {
       title={title}
       body={
         <>
-          <MapData data={new Map([[t('cert.name'), cert.getCn()]])} />
+          <CertName cert={cert} />
           <div className="kit-field">
             <label className="kit-field-label" htmlFor={inputId}>
               {t('en-decrypt.label.enter-enc-data')}

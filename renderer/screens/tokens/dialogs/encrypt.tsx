@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { Misc } from '../../../foundation/misc';
 import { traced } from '../../../foundation/traced';
 import { useScreenTools } from '../../../foundation/use-screen-tools';
-import { FileField, HKWModal, MapData, ResultField } from '../../../foundation/widgets';
+import { CertName, FileField, HKWModal, ResultField } from '../../../foundation/widgets';
 import { Button } from '../../../kit';
 import type { CertDialogProps } from '../dialog-props';
 import { useCryptChoice } from './use-crypt-choice';
@@ -40,7 +40,7 @@ export function EncryptModal({ token, cert, onClose }: CertDialogProps) {
       title={title}
       body={
         <>
-          <MapData data={new Map([[t('cert.name'), cert.getCn()]])} />
+          <CertName cert={cert} />
           <FileField label={t('en-decrypt.label.select-file')} onChoose={setFile} />
           {fields}
           <ResultField label={t('en-decrypt.label.enc-data')} text={encData} />

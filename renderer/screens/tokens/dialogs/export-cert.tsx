@@ -9,11 +9,12 @@ import type { CertDto } from '../../../foundation/records/cert-dto';
 import type { TokenDto } from '../../../foundation/records/token-dto';
 import { traced } from '../../../foundation/traced';
 import { useScreenTools } from '../../../foundation/use-screen-tools';
-import { HKWModal, MapData, PasswordField, RadioField, readPin } from '../../../foundation/widgets';
+import { CertName, HKWModal, PasswordField, RadioField, readPin } from '../../../foundation/widgets';
 import { Button, Select } from '../../../kit';
 import type { CertDialogProps } from '../dialog-props';
 import { findIssuers } from '../export/issuers';
 import { X509 } from '../export/x509';
+import { hasPrivateKey } from './certificate-file';
 import './dialogs.css';
 
 const FORMATS: { value: CertificateFileFormat; label: string }[] = [
@@ -31,8 +32,6 @@ export interface ExportModalProps extends CertDialogProps {
   /** Where issuers are looked for: the certificates of all tokens. */
   certs: CertDto[];
 }
-
-const hasPrivateKey = (format: CertificateFileFormat | undefined) => format === 'PKCS12' || format === 'GLCK';
 
 function isOffered(format: CertificateFileFormat, token: TokenDto, cert: CertDto): boolean {
   if (!token.allowKeyExport(format)) return false;
@@ -107,7 +106,7 @@ export function ExportModal({ token, cert, certs, onClose }: ExportModalProps) {
       title={t('export-cert.title')}
       body={
         <>
-          <MapData data={new Map([[t('cert.name'), cert.getCn() || 'N/A']])} />
+          <CertName cert={cert} />
           <Select
             label={t('export-cert.label.select-format')}
             options={formats}

@@ -11,6 +11,7 @@ import { useScreenTools } from '../../../foundation/use-screen-tools';
 import {
   FileField,
   HKWModal,
+  InfoTip,
   InputStatus,
   PasswordField,
   RadioField,
@@ -19,7 +20,6 @@ import {
 import { Button, Checkbox, PageLevelBanner, type PageLevelBannerProps } from '../../../kit';
 import type { TokenDialogProps } from '../dialog-props';
 import { type CertificateFile, openCertificateFile, readCertificateFile } from './certificate-file';
-import { InfoTip } from './info-tip';
 import { SlotField } from './slot-field';
 import './dialogs.css';
 

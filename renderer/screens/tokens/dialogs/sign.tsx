@@ -5,11 +5,17 @@ import { Misc } from '../../../foundation/misc';
 import { SignFormat } from '../../../foundation/records/sign-format';
 import { traced } from '../../../foundation/traced';
 import { useScreenTools } from '../../../foundation/use-screen-tools';
-import { DropdownSelect, FileField, HKWModal, MapData, ResultField } from '../../../foundation/widgets';
+import {
+  CertName,
+  DropdownSelect,
+  FileField,
+  HKWModal,
+  InfoTip,
+  ResultField,
+} from '../../../foundation/widgets';
 import { Button, Input } from '../../../kit';
 import type { CertDialogProps } from '../dialog-props';
 import { getSupportedAlgos } from '../signature-algorithms';
-import { InfoTip } from './info-tip';
 
 const MAX_CONTEXT_BYTES = 255;
 const SIGNING_KEYS = [KeyTypeStr.RSA, KeyTypeStr.ECDSA, KeyTypeStr.ML_DSA, KeyTypeStr.SLH_DSA];
@@ -67,7 +73,7 @@ export function SignModal({ token, cert, onClose }: CertDialogProps) {
       title={t('gen-sign.title')}
       body={
         <>
-          <MapData data={new Map([[t('cert.name'), cert.getCn()]])} />
+          <CertName cert={cert} />
           <FileField disabled={isDone} onChoose={setFile}>
             <InfoTip text={t('gen-sign.label.file-select-tooltip')} />
           </FileField>

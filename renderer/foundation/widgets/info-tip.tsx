@@ -1,7 +1,8 @@
 import { faInfoCircle } from '@fortawesome/free-solid-svg-icons';
-import { Icon, Tooltip } from '../../../kit';
-import './dialogs.css';
+import { Icon, Tooltip } from '../../kit';
+import './widgets.css';
 
+/** An icon that explains what stands before it. */
 export function InfoTip({ text }: { text: string }) {
   return (
     <Tooltip title={text} trigger={['hover', 'focus']}>
