@@ -78,7 +78,7 @@ describe.each([
 
   beforeAll(async () => {
     const { crypto } = await makeToken(load());
-    crypto!.login(PIN);
+    await crypto!.login(PIN);
     token = crypto!.subtle;
   });
 

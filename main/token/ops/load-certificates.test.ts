@@ -218,7 +218,7 @@ describe('A certificate that took the place of another one is shown with its own
 it("never takes a YubiKey's certificates from the file cache, and leaves out its attestation", async () => {
   const { lib, reads } = countValueReads();
   const token = await makeToken(lib, { id: 'YUBIKEY' });
-  token.crypto!.login(PIN);
+  await token.crypto!.login(PIN);
   token.loginUser = UserType.USER;
   const { spki } = await makeKeys(token, KeyTypeStr.ECDSA, '256');
   const der = await certify(spki);
