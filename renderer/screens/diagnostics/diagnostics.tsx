@@ -69,7 +69,7 @@ export default function Diagnostics() {
               bannerType="info"
               title={t('diagnostics.update-log.title')}
               description={
-                <div className="diagnostics-log-level">
+                <div className="banner-offer">
                   <span>
                     <Trans i18nKey="diagnostics.update-log.desc" />
                   </span>

@@ -87,12 +87,12 @@ export function IssueSuccess({ type, profile, selectedToken, result }: IssueSucc
         <PageLevelBanner
           bannerType="info"
           description={
-            <>
-              <p>
+            <div className="banner-offer">
+              <span>
                 <Trans i18nKey="recover.run-script-msg" />
-              </p>
+              </span>
               <Button onClick={() => setRunning(true)}>{t('button.run-scripts')}</Button>
-            </>
+            </div>
           }
         />
       )}
