@@ -9,6 +9,8 @@ type PacScript = (url: URL) => Promise<string>;
 
 const LOAD_TIMEOUT_MS = 10_000;
 const MEMORY_LIMIT = 64 * 1024 * 1024;
+/** Far above any real script. A server that goes on for ever would fill the memory. */
+const MAX_SCRIPT_BYTES = 16 * 1024 * 1024;
 /** A script holds up the program while it runs. */
 const MAX_RUN_MS = 2_000;
 /** The engine asks again much sooner than this, unless the script has waited for the network. */
@@ -67,7 +69,14 @@ async function compile(source: string): Promise<PacScript> {
 async function download(address: string): Promise<string> {
   const response = await fetch(address, { signal: AbortSignal.timeout(LOAD_TIMEOUT_MS) });
   if (!response.ok) throw new Error(`The proxy script answered with status ${response.status}`);
-  return response.text();
+  const chunks: Uint8Array[] = [];
+  let length = 0;
+  for await (const chunk of response.body ?? []) {
+    chunks.push(chunk);
+    length += chunk.length;
+    if (length > MAX_SCRIPT_BYTES) throw new Error('The proxy script is too long');
+  }
+  return new TextDecoder().decode(Buffer.concat(chunks));
 }
 
 /** The address that this computer takes towards the internet. Connecting a datagram socket sends nothing. */

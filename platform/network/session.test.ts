@@ -2,6 +2,7 @@ import { webcrypto } from 'node:crypto';
 import { createServer, type IncomingMessage, type RequestListener } from 'node:http';
 import { createServer as createTlsServer } from 'node:https';
 import { type AddressInfo, createServer as createTcpServer, type Server } from 'node:net';
+import { Readable } from 'node:stream';
 import tls from 'node:tls';
 import * as pkijs from 'pkijs';
 import { QuickJS } from 'quickjs-wasi';
@@ -200,6 +201,17 @@ describe('a proxy script', () => {
       'net::ERR_MANDATORY_PROXY_CONFIGURATION_FAILED',
     );
     expect(usedMs()).toBeLessThan(5000);
+  });
+
+  it('that goes on for ever is given up', async () => {
+    function* endless() {
+      for (;;) yield Buffer.alloc(64 * 1024, ' ');
+    }
+    const port = await web((_, response) => void Readable.from(endless()).pipe(response));
+    session.setProxy({ mode: 'pac_script', pacScript: `http://127.0.0.1:${port}/` });
+    await expect(session.resolveProxy('http://shop.example')).rejects.toMatchObject({
+      cause: { message: 'The proxy script is too long' },
+    });
   });
 });
 
