@@ -44,6 +44,7 @@ export default function TermsAndConditions() {
         }
       >
         <h1>{t('tnc.adobe.title')}</h1>
+        <hr />
         {reason && <p>{t(reason)}</p>}
         <p>{t('tnc.adobe.description')}</p>
         <p>
