@@ -98,8 +98,10 @@ describe('The software key store', () => {
       error: expect.stringMatching(/ 3$/),
       tokenId: 'HVSWKS-1',
     });
+    sent = [];
     const made = await manager.initToken('HVSWKS-1', SO_PIN, PIN, 'Halvern Vaultline');
     expect(made).toEqual({ ...succeeded, tokenId: 'HVSWKS-1' });
+    expect(sent).toEqual([{ type: 'Token', event: 'Update', tokens: [] }]);
     expect(order).toEqual(['service', 'service']);
     expect(manager.getHVLToken()).toMatchObject({ status: 'ACTIVE', pinQuality: { maximumAttempts: 10 } });
     expect(await manager.verifyPIN('HVSWKS-1', PIN)).toEqual(succeeded);

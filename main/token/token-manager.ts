@@ -181,10 +181,13 @@ export class TokenManager extends TokenRegistry {
     );
     if (result.tokenId === '') return result;
     // The service may be waiting for this manager, so its turn comes only now.
-    return tokenHooks.updateCertificateService().then(
+    const whole = await tokenHooks.updateCertificateService().then(
       () => result,
       (error) => ({ ...result, error: result.error || Misc.getErrMsg(error) }),
     );
+    // In another window a request for a certificate may wait for this token.
+    if (result.success) this.sendUpdate();
+    return whole;
   }
 
   resetPIN(
