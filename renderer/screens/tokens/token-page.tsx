@@ -5,6 +5,7 @@ import { IPCContext, type IPCInvoke, useIPCMessage } from '../../foundation/ipc-
 import { Misc } from '../../foundation/misc';
 import type { TokenDto } from '../../foundation/records/token-dto';
 import { type PageProps, TOKEN_GROUP } from '../../foundation/routes';
+import { useLatest } from '../../foundation/use-latest';
 import { useScreenTools } from '../../foundation/use-screen-tools';
 import { HKWSpinner } from '../../foundation/widgets';
 import type { DrawDialog, TokenDialogProps } from './dialog-props';
@@ -31,7 +32,7 @@ export default function Certificates({ id }: PageProps) {
   const [isDialogKept, setDialogKept] = useState(false);
 
   const tokenId = useRef(id);
-  const lastLoad = useRef<Promise<unknown>>(undefined);
+  const beginLoad = useLatest();
   const load = useEffectEvent(async () => {
     // A click on the navigation's entry of all tokens leaves the page where it is.
     if (id !== TOKEN_GROUP) tokenId.current = id;
@@ -40,10 +41,9 @@ export default function Certificates({ id }: PageProps) {
     if (!token) return;
     setDrawDialog(undefined);
     setLoading(true);
-    const loading = loadCertificateData(token.id, client);
-    lastLoad.current = loading;
-    const data = await loading;
-    if (lastLoad.current !== loading) return;
+    const isLatest = beginLoad();
+    const data = await loadCertificateData(token.id, client);
+    if (!isLatest()) return;
     // The signing agent's page has a button to try again.
     if (data.failure && token.isQRE()) {
       const message = Misc.getErrMsg(data.failure);

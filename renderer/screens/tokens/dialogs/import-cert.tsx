@@ -1,4 +1,4 @@
-import { useContext, useRef, useState } from 'react';
+import { useContext, useState } from 'react';
 import { YubiKeySlot } from '../../../../common/enums';
 import type { ImportOptions } from '../../../../common/token-results';
 import { AppContext, ContextType } from '../../../foundation/app-context';
@@ -7,6 +7,7 @@ import { Misc } from '../../../foundation/misc';
 import type { ParsedCert } from '../../../foundation/records/cert-dto';
 import { HVLRegBanner } from '../../../foundation/registration/hvl-reg-banner';
 import { traced } from '../../../foundation/traced';
+import { useLatest } from '../../../foundation/use-latest';
 import { useScreenTools } from '../../../foundation/use-screen-tools';
 import {
   FileField,
@@ -43,7 +44,7 @@ export function ImportCertModal({ token, onClose }: TokenDialogProps) {
   const [chosenCAs, setChosenCAs] = useState<string[]>([]);
   const [isForCaStore, setForCaStore] = useState(true);
   const [slot, setSlot] = useState(YubiKeySlot.Authentication);
-  const latestFile = useRef<File>(undefined);
+  const beginRead = useLatest();
 
   const { certs = [], hasPrivKey = false, isVerified = false } = source ?? {};
   const cas = certs.filter(({ isCA }) => isCA);
@@ -55,7 +56,7 @@ export function ImportCertModal({ token, onClose }: TokenDialogProps) {
   const isMacYubiKey = token.isYubiKey() && Misc.isMac();
 
   const changeFile = traced('ImportCertModal.changeFile', async (file: File) => {
-    latestFile.current = file;
+    const isLatest = beginRead();
     setSource(undefined);
     setFileError('');
     setHasPassword(false);
@@ -65,9 +66,9 @@ export function ImportCertModal({ token, onClose }: TokenDialogProps) {
     setForCaStore(true);
     try {
       const read = await readCertificateFile(file, client, t);
-      if (latestFile.current === file) setSource(read);
+      if (isLatest()) setSource(read);
     } catch (error) {
-      if (latestFile.current === file) setFileError(Misc.getErrMsg(error));
+      if (isLatest()) setFileError(Misc.getErrMsg(error));
     }
   });
 
