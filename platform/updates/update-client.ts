@@ -7,7 +7,7 @@ import { pipeline } from 'node:stream/promises';
 import { gt, valid } from 'semver';
 import { isRecord } from '../../common/is-record';
 import type { UpdateFeed } from '../../common/update-feed';
-import type { NetRequest, NetworkSession } from '../network';
+import { NetError, type NetRequest, type NetworkSession } from '../network';
 
 interface UpdateClientOptions {
   /** The folder on the server in which "latest.json" and the installer lie. */
@@ -17,6 +17,8 @@ interface UpdateClientOptions {
   session: NetworkSession;
   /** The version that runs. */
   version: string;
+  /** For the whole feed, and for each next part of an installer. */
+  timeoutMs: number;
   /** Answers one request's demands for credentials. */
   createLogin(): NetRequest['onLogin'];
 }
@@ -30,20 +32,27 @@ export class UpdateClient {
 
   /** The newest version, if it is newer than the one that runs. */
   async check(): Promise<UpdateFeed | undefined> {
-    const response = await this.get(FEED_NAME);
-    let text = '';
-    for await (const chunk of response.setEncoding('utf8')) {
-      text += chunk;
-      if (text.length > MAX_FEED_BYTES) throw new Error('The update feed is too long');
-    }
+    const text = await this.withPatience(async (signal) => {
+      const response = await this.get(FEED_NAME, signal);
+      let text = '';
+      for await (const chunk of response.setEncoding('utf8')) {
+        text += chunk;
+        if (text.length > MAX_FEED_BYTES) throw new Error('The update feed is too long');
+      }
+      return text;
+    });
     const feed = parseFeed(text);
     return gt(feed.version, this.options.version) ? feed : undefined;
   }
 
   /** Gives the path of the installer. Nothing stays of a file that isn't the one that the feed describes. */
-  async download({ file, sha512 }: UpdateFeed): Promise<string> {
+  download(feed: UpdateFeed): Promise<string> {
+    return this.withPatience((signal, goOn) => this.save(feed, signal, goOn));
+  }
+
+  private async save({ file, sha512 }: UpdateFeed, signal: AbortSignal, onPart: () => void): Promise<string> {
     const { folder } = this.options;
-    const response = await this.get(file);
+    const response = await this.get(file, signal);
     // Earlier installers are of no use any more.
     rmSync(folder, { recursive: true, force: true });
     mkdirSync(folder, { recursive: true, mode: 0o700 });
@@ -52,6 +61,7 @@ export class UpdateClient {
       const hash = createHash('sha512');
       const digest = new Transform({
         transform(chunk, _, done) {
+          onPart();
           hash.update(chunk);
           done(null, chunk);
         },
@@ -66,11 +76,24 @@ export class UpdateClient {
     }
   }
 
-  private async get(name: string): Promise<IncomingMessage> {
+  /** A lost connection says nothing of itself, and whoever waits for the update would wait for ever. */
+  private async withPatience<T>(work: (signal: AbortSignal, goOn: () => void) => Promise<T>): Promise<T> {
+    const control = new AbortController();
+    const timer = setTimeout(() => control.abort(), this.options.timeoutMs);
+    try {
+      return await work(control.signal, () => void timer.refresh());
+    } catch (error) {
+      throw control.signal.aborted ? new NetError('ERR_TIMED_OUT', { cause: error }) : error;
+    } finally {
+      clearTimeout(timer);
+    }
+  }
+
+  private async get(name: string, signal: AbortSignal): Promise<IncomingMessage> {
     const { address, session, createLogin } = this.options;
     if (!URL.canParse(address)) throw new Error('The settings name no update server');
     const url = `${address.replace(/\/+$/, '')}/${name}`;
-    const response = await session.request({ url, onLogin: createLogin() });
+    const response = await session.request({ url, signal, onLogin: createLogin() });
     if (response.statusCode === 200) return response;
     response.destroy();
     throw new Error(`The update server answered with status ${response.statusCode}`);

@@ -27,6 +27,8 @@ const log = Logger.getLogger('UpdateService');
 /** From so many failed automatic checks on, the user hears of them. */
 const REPORTED_ERRORS = 5;
 
+const SERVER_TIMEOUT_MS = 60_000;
+
 /** Time for whoever asked for the update to note that it has come. */
 const BEFORE_QUIT_MS = 2_000;
 
@@ -82,6 +84,7 @@ export class UpdateService extends Service {
       folder: join(TEMP_DIR, 'updates'),
       session: defaultSession,
       version: appVersion(),
+      timeoutMs: SERVER_TIMEOUT_MS,
       createLogin: answerProxy,
     });
   }
