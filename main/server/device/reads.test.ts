@@ -46,6 +46,14 @@ it('parses the options of scripts, but for one registration leaves them as they 
   ]);
 });
 
+it('leaves out a profile with a text in place of a list, which no window could show', async () => {
+  await register('mara');
+  const [sound, other] = world.state.profiles;
+  const malformed = { ...other!, policy: { ...other!.policy, allowedKeyStores: 'HVSWKS' } };
+  world.overrides = [{ path: '/api/v1/cert-profile', body: [malformed, sound!] }];
+  expect((await manager.getAllCertProfiles()).map(({ id }) => id)).toEqual([sound!.id]);
+});
+
 it('finds no profile that is not active', async () => {
   await register('mara');
   const { id } = world.state.profiles.find(({ name }) => name === 'Sign-in')!;

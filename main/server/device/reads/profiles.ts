@@ -18,7 +18,7 @@ export async function getCertProfile(id: string, deviceId?: string): Promise<Cer
 export async function getAllCertProfiles(): Promise<CertProfileRecord[]> {
   const profiles = await readMerged((client) => client.certProfile.getAllCertProfiles(ProfileStatus.ACTIVE));
   log.info(`getAllCertProfiles():CertProfiles count=${profiles.length}`);
-  return profiles.map(withParsedOptions);
+  return profiles.filter(hasLists).map(withParsedOptions);
 }
 
 export async function getProfileInstructions(
@@ -30,6 +30,14 @@ export async function getProfileInstructions(
   }
   for await (const { client } of readers(deviceId)) return client.certProfile.getInstructions(profileId);
   return [];
+}
+
+/** One profile with something else in place of a list would take down each window that shows profiles. */
+function hasLists({ id, policy, x509 }: CertProfileRecord): boolean {
+  const lists = [policy?.allowedKeyStores, policy?.scriptData, x509?.issuer, x509?.subject, x509?.extensions];
+  const isSound = lists.every((list) => !list || Array.isArray(list));
+  if (!isSound) log.error(`getAllCertProfiles():Left out the malformed profile ${id}`);
+  return isSound;
 }
 
 /** The web service sends the options of a script as JSON text. */
