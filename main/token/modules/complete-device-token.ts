@@ -8,8 +8,8 @@ import { deriveSoPin, deriveUserPin } from '../kinds/device-pins';
 
 const log = Logger.getLogger('HVSWModule');
 
-/** CKF_SO_PIN_FINAL_TRY and CKF_SO_PIN_LOCKED: one more wrong PIN would lock the token for good, or has. */
-const SO_PIN_AT_RISK = 0x200000 | 0x400000;
+/** One more wrong PIN would lock the token for good, or has. */
+const SO_PIN_AT_RISK = CKF.SO_PIN_FINAL_TRY | CKF.SO_PIN_LOCKED;
 
 /**
  * Gives the device token the PINs that follow from its serial number. It gets the number only when it is
