@@ -1,5 +1,5 @@
-import AsyncLock from 'async-lock';
 import type { BaseCache, Cached } from './cache';
+import { Lock } from './lock';
 import { Logger } from './logger';
 import { Manager } from './manager';
 
@@ -9,7 +9,7 @@ const ONE_DAY_MS = 86_400_000;
 
 /** The base of managers of cached records, above all of those that the web service fills. */
 export abstract class CacheManager<T extends { id: string }> extends Manager {
-  protected readonly cacheLock = new AsyncLock({ maxPending: Number.POSITIVE_INFINITY });
+  protected readonly cacheLock = new Lock();
   protected readonly cache: BaseCache<T>;
   protected lastRefresh: Date | undefined;
   private latestRefresh = Promise.resolve();

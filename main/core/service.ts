@@ -1,6 +1,6 @@
-import AsyncLock from 'async-lock';
 import type { ServiceConfig, ServiceSetting } from '../../common/configuration';
 import { ActionStatus } from '../../common/enums';
+import { Lock } from './lock';
 import { Logger } from './logger';
 
 const log = Logger.getLogger('Service');
@@ -23,7 +23,7 @@ export abstract class Service {
   setting: ServiceSetting;
   readonly apipath: string[] = [];
   /** Its key is `name`. It doesn't let its holder in again. */
-  protected readonly lock = new AsyncLock();
+  protected readonly lock = new Lock();
 
   constructor({ index, name, enable, setting }: ServiceConfig) {
     this.index = index;

@@ -1,6 +1,6 @@
 import { spawn as nodeSpawn } from 'node:child_process';
-import AsyncLock from 'async-lock';
 import { maskCommand, maskSecrets, secretArguments } from './command-mask';
+import { Lock } from './lock';
 import { Logger } from './logger';
 import { Misc } from './misc';
 import { type CmdResponse, type Launch, notRun, type ProcessOptions, runProcess } from './run-process';
@@ -39,7 +39,7 @@ const SHELL_OF_EXTENSION: Record<string, ShellType> = {
 /** Runs commands and scripts, through a shell or without one, and keeps their secrets out of the log. */
 export class ShellExec {
   private static instance: ShellExec | undefined;
-  readonly lock = new AsyncLock({ maxPending: Number.POSITIVE_INFINITY });
+  readonly lock = new Lock();
 
   constructor(private readonly spawn: typeof nodeSpawn = nodeSpawn) {}
 

@@ -1,8 +1,8 @@
-import AsyncLock from 'async-lock';
 import { JobMgmtService } from '../automation/job-mgmt-service';
 import { PostScriptService } from '../automation/scripts/post-script-service';
 import { UpdateService } from '../automation/updates/update-service';
 import { CertMgmtService } from '../certops/cert-mgmt-service';
+import { Lock } from '../core/lock';
 import { Logger } from '../core/logger';
 import { Misc } from '../core/misc';
 import type { Service } from '../core/service';
@@ -36,7 +36,7 @@ export class ServiceManager {
   private static instance: ServiceManager | undefined;
 
   readonly services = registeredServices;
-  readonly lock = new AsyncLock();
+  readonly lock = new Lock();
 
   static getInstance(): ServiceManager {
     ServiceManager.instance ??= new ServiceManager();

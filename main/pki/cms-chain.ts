@@ -1,8 +1,8 @@
 import { existsSync } from 'node:fs';
 import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import AsyncLock from 'async-lock';
 import { TEMP_DIR } from '../core/context-utils';
+import { Lock } from '../core/lock';
 import { Logger } from '../core/logger';
 import { Misc } from '../core/misc';
 import { quoteWord } from '../core/shell-command';
@@ -15,7 +15,7 @@ import { X509 } from './x509';
 /** Trust in a signer's certificate, as the operating system's own chain engine judges it. */
 
 const logger = Logger.getLogger('CMS');
-const lock = new AsyncLock();
+const lock = new Lock();
 
 interface ChainCheck {
   success: boolean;

@@ -1,6 +1,5 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import AsyncLock from 'async-lock';
 import type { OverlayMessage } from '../../common/channels';
 import { desktop } from '../../platform/desktop';
 import type { DesktopWindow, Menu } from '../../platform/desktop/types';
@@ -8,6 +7,7 @@ import { appPaths, appVersion } from '../../platform/host';
 import { NotifyManager } from '../automation/notices/notify-manager';
 import { APP_ID } from '../core/build-settings';
 import { ConfigManager } from '../core/config/config-manager';
+import { Lock } from '../core/lock';
 import { Logger } from '../core/logger';
 import { Misc } from '../core/misc';
 import { t } from '../locales';
@@ -52,7 +52,7 @@ export class AppContext {
   dashboard: DesktopWindow | undefined;
   dashboardLoaded = false;
 
-  private readonly lock = new AsyncLock();
+  private readonly lock = new Lock();
   /** Close windows whose tokens a reload takes away. */
   readonly windowsToClose: (() => void)[] = [];
 

@@ -1,7 +1,7 @@
-import AsyncLock from 'async-lock';
 import type { WindowMessage } from '../../common/ipc-message';
 import type { WindowRequests } from '../../common/window-request';
 import type { DesktopWindow } from '../../platform/desktop/types';
+import { Lock } from '../core/lock';
 import { toLogText } from '../core/log-text';
 import { Logger } from '../core/logger';
 import { AppContext } from './app-context';
@@ -15,7 +15,7 @@ type FindWindow = () => DesktopWindow | undefined;
 
 /** A first-in-first-out list of messages. */
 export class IPCQueue {
-  readonly lock = new AsyncLock();
+  readonly lock = new Lock();
   readonly queue: unknown[] = [];
 
   constructor(readonly name: string) {}

@@ -1,4 +1,3 @@
-import AsyncLock from 'async-lock';
 import type { Configuration, KeyStoreSetting } from '../../common/configuration';
 import { UserType } from '../../common/enums';
 import type { Result } from '../../common/result';
@@ -14,6 +13,7 @@ import type {
 } from '../../common/token-results';
 import { getConfig } from '../core/config/config-manager';
 import type { KeyStore } from '../core/key-store';
+import { Lock } from '../core/lock';
 import { Logger } from '../core/logger';
 import { Misc } from '../core/misc';
 import type { Certificate } from '../pki/certificate';
@@ -45,9 +45,9 @@ export class TokenManager extends TokenRegistry {
 
   readonly LOCK = 'TokenManagerLock';
   /** While a PIN window is open, each request of the local API adds to those that wait. */
-  readonly lock = new AsyncLock({ maxPending: Number.POSITIVE_INFINITY });
+  readonly lock = new Lock();
   /** Loads one key store after the other, whoever asks. Taken after `lock`. */
-  private readonly loads = new AsyncLock();
+  private readonly loads = new Lock();
   /** Key stores of which the log says already that they have no library. */
   readonly moduleNotFoundWarned: string[] = [];
   /** Key stores of which no token could be made ready, and that had their second try. */

@@ -1,9 +1,9 @@
-import AsyncLock from 'async-lock';
 import { UserType } from '../../common/enums';
 import type { PinPolicyRecord, PinQualityRecord, TokenRecord, TokenStatus } from '../../common/token';
 import { HandleObject } from '../../platform/cryptoki/library-object';
 import type { Cryptoki, Handle } from '../../platform/cryptoki/types';
 import type { KeyStore } from '../core/key-store';
+import { Lock } from '../core/lock';
 import { Misc } from '../core/misc';
 import { Crypto } from '../pkcs11/crypto';
 import { type Mechanism, MechanismCollection } from '../pkcs11/mechanism';
@@ -18,7 +18,7 @@ import { X509Cache } from './x509-cache';
 /** What is known of one token of one key store: what it is, who is logged in, and its certificates. */
 export abstract class TokenState extends HandleObject {
   /** Its key is `hash`. It doesn't let its holder in again. */
-  readonly lock = new AsyncLock();
+  readonly lock = new Lock();
   /** Key store id, "-", slot number. */
   id = '';
   slot = 0;
@@ -112,9 +112,8 @@ export abstract class TokenState extends HandleObject {
     await this.withLock(async () => {});
   }
 
-  calcHash(): string {
+  calcHash({ model, manufacturerID: maker, serialNumber }: TokenInfo = this.tokenInfo): string {
     const { slotDescription, manufacturerID } = this.slotInfo;
-    const { model, manufacturerID: maker, serialNumber } = this.tokenInfo;
     return Misc.calcHash('sha256', [slotDescription, manufacturerID, model, maker, serialNumber].join(','));
   }
 

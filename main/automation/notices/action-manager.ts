@@ -1,6 +1,6 @@
-import AsyncLock from 'async-lock';
 import { NoticeType } from '../../../common/enums';
 import type { Result } from '../../../common/result';
+import { Lock } from '../../core/lock';
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
 import { ActionFactory, type RunnableAction } from '../actions/action-factory';
@@ -13,7 +13,7 @@ const log = Logger.getLogger('ActionManager');
 export class ActionManager {
   static readonly LOCK = 'ActionManagerLock';
   private static instance: ActionManager | undefined;
-  private readonly lock = new AsyncLock({ maxPending: Number.POSITIVE_INFINITY });
+  private readonly lock = new Lock();
 
   static getInstance(): ActionManager {
     ActionManager.instance ??= new ActionManager();

@@ -1,10 +1,10 @@
-import AsyncLock from 'async-lock';
 import { ActionType, NoticeType } from '../../../common/enums';
 import { IPCMessage } from '../../../common/ipc-message';
 import { Notice, type NoticeParameters } from '../../../common/notice';
 import type { Result } from '../../../common/result';
 import type { Cached } from '../../core/cache';
 import { CacheManager } from '../../core/cache-manager';
+import { Lock } from '../../core/lock';
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
 import { ActionFactory } from '../actions/action-factory';
@@ -33,7 +33,7 @@ export class NotifyManager extends CacheManager<StoredNotice> {
   static readonly LOCK = 'NotifyManagerLock';
   private static instance: NotifyManager | undefined;
 
-  private readonly lock = new AsyncLock({ maxPending: Number.POSITIVE_INFINITY });
+  private readonly lock = new Lock();
   private readonly osNotices = new OsNotices({
     action: (id) => this.handleOsNotificationAction(id),
     click: (id) => this.handleOsNotificationClick(id),

@@ -1,6 +1,5 @@
 import { randomUUID } from 'node:crypto';
 import { rmSync } from 'node:fs';
-import AsyncLock from 'async-lock';
 import type { ScriptInfo } from '../../../common/cert-profile';
 import { CertStatus } from '../../../common/enums';
 import type {
@@ -11,6 +10,7 @@ import type {
 } from '../../../common/post-action';
 import type { PostScripts } from '../../certops/certops-hooks';
 import { ConfigManager } from '../../core/config/config-manager';
+import { Lock } from '../../core/lock';
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
 import { t } from '../../locales';
@@ -37,7 +37,7 @@ export const PP_TIMEOUT_MS_MAX = 600_000;
  */
 export class PostActionManager implements PostScripts {
   private static instance: PostActionManager | undefined;
-  private readonly lock = new AsyncLock({ maxPending: Number.POSITIVE_INFINITY });
+  private readonly lock = new Lock();
   private readonly cache = PostActionRunCache.getInstance();
 
   static getInstance(): PostActionManager {

@@ -1,7 +1,7 @@
-import AsyncLock from 'async-lock';
 import type { CertOpsResult } from '../../../common/cert-ops-result';
 import { KeyStoreIds } from '../../../common/enums';
 import { ConfigManager } from '../../core/config/config-manager';
+import { Lock } from '../../core/lock';
 import type { BaseToken } from '../../token/base-token';
 import { tokenHooks } from '../../token/token-hooks';
 import type { CertManager } from '../cert-manager';
@@ -30,7 +30,7 @@ interface AutoRun {
 export abstract class CertOpsBase {
   static readonly LOCK = 'AutoCertOpsLock';
   /** Held by each run that the program starts by itself: their windows would cover one another. */
-  private static readonly lock = new AsyncLock({ maxPending: Number.POSITIVE_INFINITY });
+  private static readonly lock = new Lock();
 
   constructor(protected readonly certMngr: CertManager) {}
 

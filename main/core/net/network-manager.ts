@@ -1,8 +1,8 @@
 import type { IncomingMessage } from 'node:http';
-import AsyncLock from 'async-lock';
 import { defaultSession, isOnline, NetError, resolveHost } from '../../../platform/network';
 import { t } from '../../locales';
 import { NetConnException } from '../errors';
+import { Lock } from '../lock';
 import { Logger } from '../logger';
 import { Manager } from '../manager';
 import { Misc } from '../misc';
@@ -39,7 +39,7 @@ export interface FetchResponse {
 /** Makes the program's plain HTTP requests, one at a time. */
 export class NetworkManager extends Manager {
   private static instance: NetworkManager | undefined;
-  private readonly lock = new AsyncLock({ maxPending: Number.POSITIVE_INFINITY });
+  private readonly lock = new Lock();
 
   static getInstance(): NetworkManager {
     NetworkManager.instance ??= new NetworkManager();

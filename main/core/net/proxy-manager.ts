@@ -1,5 +1,4 @@
 import { connect } from 'node:net';
-import AsyncLock from 'async-lock';
 import type { ProxyAuthInfo, ProxySettings } from '../../../common/configuration';
 import {
   defaultSession,
@@ -8,6 +7,7 @@ import {
   parseRoutes,
 } from '../../../platform/network';
 import { ConfigManager, getProxySettings } from '../config/config-manager';
+import { Lock } from '../lock';
 import { Logger } from '../logger';
 import { Manager } from '../manager';
 import { Misc } from '../misc';
@@ -28,7 +28,7 @@ export interface ResolvedProxy {
 /** Applies the user's proxy settings to network sessions, and tells which proxy leads to an address. */
 export class ProxyManager extends Manager {
   private static instance: ProxyManager | undefined;
-  private readonly lock = new AsyncLock({ maxPending: Number.POSITIVE_INFINITY });
+  private readonly lock = new Lock();
 
   static getInstance(): ProxyManager {
     ProxyManager.instance ??= new ProxyManager();

@@ -1,9 +1,9 @@
 import { mkdir, rename, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
-import AsyncLock from 'async-lock';
 import type { CommandParameter } from '../../../common/commands';
 import type { DiagnosisInfo } from '../../../common/commands/program';
 import { DIAG_DIR } from '../../core/context-utils';
+import { Lock } from '../../core/lock';
 import { Logger } from '../../core/logger';
 import { Manager } from '../../core/manager';
 import { Misc } from '../../core/misc';
@@ -17,7 +17,7 @@ const log = Logger.getLogger('DiagnosisManager');
 /** Collects the summary for the dashboard, and the report that the user hands to support. */
 export class DiagnosisManager extends Manager {
   private static instance: DiagnosisManager | undefined;
-  private readonly lock = new AsyncLock();
+  private readonly lock = new Lock();
 
   static getInstance(): DiagnosisManager {
     DiagnosisManager.instance ??= new DiagnosisManager();

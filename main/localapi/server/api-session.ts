@@ -1,9 +1,10 @@
 import { randomUUID } from 'node:crypto';
-import AsyncLock from 'async-lock';
 import type { Request, Response } from 'express';
 import { type AnyReply, COMMAND_PATH } from '../../../common/commands';
 import { isRecord } from '../../../common/is-record';
 import type { Result } from '../../../common/result';
+import { type Caller, runFor } from '../../core/caller';
+import { Lock } from '../../core/lock';
 import { toLogText } from '../../core/log-text';
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
@@ -47,7 +48,7 @@ export class APISession {
   readonly expiredAt = this.createdAt + LIFETIME_MS;
   private keys: SessionKeys | undefined;
   /** Its commands run one by one, under the session's `id`. */
-  private readonly lock = new AsyncLock({ maxPending: Number.POSITIVE_INFINITY });
+  private readonly lock = new Lock();
 
   isExpired(): boolean {
     return Date.now() > this.expiredAt;
@@ -79,7 +80,8 @@ export class APISession {
     const message = this.decrypt(req.body);
     if (!message) throw new Error(t('error.api.invalid-payload'));
     const command = typeof message.command === 'string' ? message.command : '';
-    const result = await this.run(command, withContext(command, message.parameter, req));
+    const parameter = withContext(command, message.parameter, req);
+    const result = await runFor(callerOf(req, res), () => this.run(command, parameter));
     sendText(
       res,
       result
@@ -145,6 +147,15 @@ export class APISession {
 
 export function sendText(res: Response, reply: object): void {
   res.json(JSON.stringify(reply));
+}
+
+/** The headers are the browser's or, past the shared port, what the other program says that they are. */
+function callerOf({ headers }: Request, res: Response): Caller {
+  const gone = new AbortController();
+  res.once('close', () => {
+    if (!res.writableFinished) gone.abort();
+  });
+  return { kind: 'client', origin: headers.origin, gone: gone.signal };
 }
 
 function withContext(command: string, parameter: unknown, req: Request): unknown {

@@ -1,8 +1,8 @@
-import AsyncLock from 'async-lock';
 import { COMMAND_PATH } from '../../../common/commands';
 import { UserType } from '../../../common/enums';
 import { isRecord } from '../../../common/is-record';
 import { CKF } from '../../../platform/cryptoki/constants';
+import { Lock } from '../../core/lock';
 import { t } from '../../locales';
 import { TokenManager } from '../../token/token-manager';
 
@@ -19,7 +19,7 @@ const TRIED_PINS: Record<string, (parameter: Record<string, unknown>) => number>
 };
 
 /** Under a token's id. Side by side, many wrong PINs would all find several tries left. */
-const lock = new AsyncLock({ maxPending: Number.POSITIVE_INFINITY });
+const lock = new Lock();
 
 /**
  * Any web page can send PINs, and a token whose PINs are both locked has lost its keys for good. So the last try

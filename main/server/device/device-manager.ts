@@ -1,6 +1,6 @@
-import AsyncLock from 'async-lock';
 import type { DeviceSetting } from '../../../common/device-setting';
 import type { ClientPolicyRecord } from '../../../common/web-service';
+import { Lock } from '../../core/lock';
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
 import { t } from '../../locales';
@@ -39,7 +39,7 @@ export class DeviceManager {
 
   readonly LOCKNAME = 'DeviceManagerLock';
   /** Held by whoever changes registrations, also while the web service answers. Those who only read never wait for it. */
-  readonly lock = new AsyncLock({ maxPending: Number.POSITIVE_INFINITY });
+  readonly lock = new Lock();
 
   readonly checkExpired = checkExpired;
   readonly checkExpiredAndNotify = checkExpiredAndNotify;

@@ -1,6 +1,6 @@
 import { extname } from 'node:path';
-import AsyncLock from 'async-lock';
 import { desktop } from '../../../platform/desktop';
+import { Lock } from '../../core/lock';
 import { Logger } from '../../core/logger';
 import { Manager } from '../../core/manager';
 import { Misc } from '../../core/misc';
@@ -28,7 +28,7 @@ export function isSmpbFile(filePath: string): boolean {
 export class SmpbManager extends Manager {
   static readonly LOCK = 'SmpbManagerLock';
   private static instance: SmpbManager | undefined;
-  private readonly lock = new AsyncLock();
+  private readonly lock = new Lock();
 
   static getInstance(): SmpbManager {
     SmpbManager.instance ??= new SmpbManager();

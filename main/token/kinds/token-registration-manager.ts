@@ -1,8 +1,8 @@
-import type AsyncLock from 'async-lock';
 import { lt } from 'semver';
 import { TokenRegStatus } from '../../../common/enums';
 import type { Result } from '../../../common/result';
 import type { RegistrationOption } from '../../../common/token-results';
+import type { Lock } from '../../core/lock';
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
 import { t } from '../../locales';
@@ -21,7 +21,7 @@ export interface ComponentConfig {
 }
 
 export interface RegistrationConfig extends ComponentConfig {
-  lock: AsyncLock;
+  lock: Lock;
   lockKey: string;
   /** Runs the installer or uninstaller. */
   executeOperationCallback(): Promise<Result>;

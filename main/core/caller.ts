@@ -1,0 +1,25 @@
+import { AsyncLocalStorage } from 'node:async_hooks';
+
+/** On whose behalf the program works. */
+export interface Caller {
+  /**
+   * "user": somebody in the program's own windows. "client": the local API, which can be any web page. "schedule":
+   * nobody, it is time.
+   */
+  readonly kind: 'user' | 'client' | 'schedule';
+  /** Of the web page that calls, as its browser states it. The user's own programs have none. */
+  readonly origin?: string;
+  /** Aborted when nobody waits for the answer any more. */
+  readonly gone?: AbortSignal;
+}
+
+const callers = new AsyncLocalStorage<Caller>();
+
+const USER: Caller = { kind: 'user' };
+
+/** Whoever has caused the work in which this is called, also where a lock has kept it waiting. */
+export const currentCaller = (): Caller => callers.getStore() ?? USER;
+
+export function runFor<T>(caller: Caller, work: () => T): T {
+  return callers.run(caller, work);
+}
