@@ -9,6 +9,8 @@ export interface Caller {
   readonly kind: 'user' | 'client' | 'schedule';
   /** Of the web page that calls, as its browser states it. The user's own programs have none. */
   readonly origin?: string;
+  /** Another program has passed the call on, and can have made up all of it, `origin` too. */
+  readonly isForwarded?: boolean;
   /** Aborted when nobody waits for the answer any more. */
   readonly gone?: AbortSignal;
 }

@@ -1,6 +1,7 @@
 import type { Server } from 'node:http';
 import type { RequestHandler, Router } from 'express';
 import type { Result } from '../../../common/result';
+import { currentCaller } from '../../core/caller';
 import { ConfigManager } from '../../core/config/config-manager';
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
@@ -60,6 +61,14 @@ export class APIDispatcher {
 
   isRunning(): boolean {
     return this.server !== undefined;
+  }
+
+  /**
+   * Whether this program itself holds the shared port, and the call in work came through it. Only then does the call
+   * surely come from a program of this user, and its `origin` from his browser.
+   */
+  holdsSharedPort(): boolean {
+    return this.isRunning() && !currentCaller().isForwarded;
   }
 
   /** False while another program has the port: then it is tried again until `stop`. */

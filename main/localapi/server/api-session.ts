@@ -12,6 +12,7 @@ import { t } from '../../locales';
 import { TokenManager } from '../../token/token-manager';
 import { APIHandler } from '../api-handler';
 import { program } from '../program';
+import { APIDispatcher } from './api-dispatcher';
 import { agreeOnKeys, createNonce, type SessionKeys } from './handshake';
 import { sparingLastTry } from './last-try';
 import { requestContextOf } from './request-context';
@@ -150,12 +151,13 @@ export function sendText(res: Response, reply: object): void {
 }
 
 /** The headers are the browser's or, past the shared port, what the other program says that they are. */
-function callerOf({ headers }: Request, res: Response): Caller {
+function callerOf({ headers, socket }: Request, res: Response): Caller {
   const gone = new AbortController();
   res.once('close', () => {
     if (!res.writableFinished) gone.abort();
   });
-  return { kind: 'client', origin: headers.origin, gone: gone.signal };
+  const isForwarded = socket.localPort !== APIDispatcher.getInstance().port;
+  return { kind: 'client', origin: headers.origin, isForwarded, gone: gone.signal };
 }
 
 function withContext(command: string, parameter: unknown, req: Request): unknown {

@@ -6,7 +6,7 @@ const local = 'http://localhost:3000';
 it.each([
   { headers: {}, requestor: 'browser', language: 'en' },
   {
-    headers: { origin: 'https://a.example', 'user-agent': 'VexilTokenExtension' },
+    headers: { origin: 'https://localhost.example', 'user-agent': 'VexilTokenExtension' },
     requestor: 'browser',
     language: 'en',
   },

@@ -8,7 +8,8 @@ const SYSTEM_CLIENT = 'VexilTokenExtension';
 export function requestContextOf(
   headers: IncomingHttpHeaders,
 ): NonNullable<RequestOptions['requestContext']> {
-  const isLocal = headers.origin?.includes('localhost') ?? false;
+  const { origin = '' } = headers;
+  const isLocal = URL.canParse(origin) && new URL(origin).hostname === 'localhost';
   const localRequestor = headers['user-agent'] === SYSTEM_CLIENT ? 'system' : 'renderer';
   return {
     requestor: isLocal ? localRequestor : 'browser',
