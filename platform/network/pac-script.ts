@@ -1,73 +1,84 @@
 import { createSocket } from 'node:dgram';
+import { lookup } from 'node:dns/promises';
 import { readFile } from 'node:fs/promises';
-import { createRequire } from 'node:module';
 import { setTimeout as delay } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
+import { type FindProxy, type ScriptRun, startPacScript } from './pac-engine';
 
 /** Answers which proxies lead to an address, in the form "PROXY one:8080; DIRECT". */
 type PacScript = (url: URL) => Promise<string>;
 
+/** What a script was told of hosts, and of this computer under no name. */
+type Answers = Map<string | undefined, string | null>;
+
 const LOAD_TIMEOUT_MS = 10_000;
-const MEMORY_LIMIT = 64 * 1024 * 1024;
 /** Far above any real script. A server that goes on for ever would fill the memory. */
 const MAX_SCRIPT_BYTES = 16 * 1024 * 1024;
-/** A script holds up the program while it runs. */
 const MAX_RUN_MS = 2_000;
-/** The engine asks again much sooner than this, unless the script has waited for the network. */
-const MAX_STEP_MS = 200;
-/** A script may look up many names, and without a name server each takes long. */
+/** Where only the proxy knows the names outside, the look-up of each may end in silence. */
+const LOOKUP_TIMEOUT_MS = 3_000;
+/** A script may look up many names. */
 const ANSWER_TIMEOUT_MS = 30_000;
 
 /** Scripts are loaded anew all the time and seldom change, and a long one takes seconds to compile. */
-let latest: { source: string; script: Promise<PacScript> } | undefined;
+let latest: { source: string; loading: Promise<{ result: FindProxy; answers: Answers }> } | undefined;
 
-export async function loadPacScript(address: string): Promise<PacScript> {
+export async function loadPacScript(address: string, timeoutMs = LOAD_TIMEOUT_MS): Promise<PacScript> {
   const source = address.startsWith('file:')
     ? await readFile(fileURLToPath(address), 'utf8')
-    : await download(address);
-  if (latest?.source !== source) latest = { source, script: compile(source) };
-  const { script } = latest;
-  try {
-    return await script;
-  } catch (error) {
-    // The engine may only have lacked time or memory.
-    if (latest?.script === script) latest = undefined;
-    throw error;
+    : await download(address, timeoutMs);
+  let script = latest;
+  if (script?.source !== source || !(await script.loading.then(isCurrent, () => false))) {
+    script = { source, loading: withAnswers((run) => startPacScript(source, run)) };
+    latest = script;
   }
-}
-
-async function compile(source: string): Promise<PacScript> {
-  // Only who uses such a script pays for its engine.
-  const [{ createPacResolver }, { QuickJS }] = await Promise.all([
-    import('pac-resolver'),
-    import('quickjs-wasi'),
-  ]);
-  const wasm = await readFile(createRequire(import.meta.url).resolve('quickjs-wasi/quickjs.wasm'));
-  let runMs = 0;
-  let askedAt = 0;
-  const interruptHandler = () => {
-    const now = performance.now();
-    runMs += Math.min(now - askedAt, MAX_STEP_MS);
-    askedAt = now;
-    return runMs > MAX_RUN_MS;
-  };
-  const engine = await QuickJS.create({ wasm, memoryLimit: MEMORY_LIMIT, interruptHandler });
-  const findProxy = createPacResolver(engine, source, { sandbox: { myIpAddress, alert: () => {} } });
+  const { result: findProxy } = await script.loading;
   return async (url) => {
-    runMs = 0;
     // Of an encrypted request the script, often loaded in the clear, must learn no more than the host.
     const shown = url.protocol === 'https:' ? new URL(url.origin) : new URL(url);
     shown.username = '';
     shown.password = '';
-    const late = delay(ANSWER_TIMEOUT_MS, undefined, { ref: false }).then(() => {
-      throw new Error('The proxy script gave no answer in time');
-    });
-    return String((await Promise.race([findProxy(shown), late])) ?? 'DIRECT');
+    return (await withAnswers((run) => findProxy(shown, run))).result;
   };
 }
 
-async function download(address: string): Promise<string> {
-  const response = await fetch(address, { signal: AbortSignal.timeout(LOAD_TIMEOUT_MS) });
+/** An address that a script has kept is wrong once the computer is in another network. */
+async function isCurrent({ answers }: { answers: Answers }): Promise<boolean> {
+  for (const [host, address] of answers) if ((await findAddress(host)) !== address) return false;
+  return true;
+}
+
+/** Scripts expect answers at once. So each runs as it is, and again whenever one has come that it asked for. */
+async function withAnswers<T>(
+  work: (run: ScriptRun) => T | Promise<T>,
+): Promise<{ result: T; answers: Answers }> {
+  const answers: Answers = new Map();
+  const missing: (string | undefined)[] = [];
+  const run: ScriptRun = {
+    leftMs: MAX_RUN_MS,
+    ask(host) {
+      const answer = answers.get(host);
+      if (answer !== undefined) return answer;
+      missing.push(host);
+      throw new Error('The answer is not there yet');
+    },
+  };
+  const endsAt = performance.now() + ANSWER_TIMEOUT_MS;
+  while (performance.now() < endsAt) {
+    try {
+      const result = await work(run);
+      if (missing.length === 0) return { result, answers };
+    } catch (error) {
+      if (missing.length === 0) throw error;
+    }
+    const [host] = missing.splice(0);
+    answers.set(host, await findAddress(host));
+  }
+  throw new Error('The proxy script gave no answer in time');
+}
+
+async function download(address: string, timeoutMs: number): Promise<string> {
+  const response = await fetch(address, { signal: AbortSignal.timeout(timeoutMs) });
   if (!response.ok) throw new Error(`The proxy script answered with status ${response.status}`);
   const chunks: Uint8Array[] = [];
   let length = 0;
@@ -79,8 +90,18 @@ async function download(address: string): Promise<string> {
   return new TextDecoder().decode(Buffer.concat(chunks));
 }
 
+function findAddress(host: string | undefined): Promise<string | null> {
+  if (host === undefined) return findOwnAddress();
+  const late = delay(LOOKUP_TIMEOUT_MS, null, { ref: false });
+  const found = lookup(host, { family: 4 }).then(
+    ({ address }) => address,
+    () => null,
+  );
+  return Promise.race([found, late]);
+}
+
 /** The address that this computer takes towards the internet. Connecting a datagram socket sends nothing. */
-async function myIpAddress(): Promise<string> {
+async function findOwnAddress(): Promise<string | null> {
   const socket = createSocket('udp4');
   try {
     return await new Promise<string>((resolve, reject) => {
@@ -88,7 +109,7 @@ async function myIpAddress(): Promise<string> {
       socket.connect(53, '8.8.8.8', () => resolve(socket.address().address));
     });
   } catch {
-    return '127.0.0.1';
+    return null;
   } finally {
     socket.close();
   }

@@ -1,4 +1,5 @@
 import { webcrypto } from 'node:crypto';
+import { Socket } from 'node:dgram';
 import { createServer, type IncomingMessage, type RequestListener } from 'node:http';
 import { createServer as createTlsServer } from 'node:https';
 import { type AddressInfo, createServer as createTcpServer, type Server } from 'node:net';
@@ -181,6 +182,68 @@ describe('a proxy script', () => {
     );
   });
 
+  const OWN_NET = 'isInNet(myIpAddress(), "0.0.0.0", "0.0.0.0")';
+  it.each([
+    { form: 'one line', script: 'function FindProxyForURL(url, host) { return "PROXY p:1"; }' },
+    {
+      form: 'its own address kept at the top',
+      script:
+        'var ip = myIpAddress(); function FindProxyForURL() { return isResolvable(ip) && "PROXY p:1"; }',
+    },
+    {
+      form: 'its own address as a pattern',
+      body: 'if (shExpMatch(myIpAddress(), "*.*")) return "PROXY p:1"',
+    },
+    { form: 'its own network', body: `return ${OWN_NET} ? "PROXY p:1" : "DIRECT"` },
+    {
+      form: 'networks in a callback',
+      body: `var nets = [["10.0.0.0", "255.0.0.0"], ["127.0.0.0", "255.0.0.0"]];
+        return nets.some(function (net) { return isInNet("localhost", net[0], net[1]); }) && "PROXY p:1";`,
+    },
+    {
+      form: 'an address looked up once',
+      body: 'var ip = dnsResolve("localhost"); if (isInNet(ip, "127.0.0.1", "255.255.255.255")) return "PROXY p:1";',
+    },
+    {
+      form: 'functions of an object, and errors that are caught',
+      script: `var rules = { find: (host) => { try { return dnsResolve(host) } catch (e) { return "caught" } } };
+        function FindProxyForURL() { return rules.find("localhost") === "127.0.0.1" && "PROXY p:1" }`,
+    },
+    {
+      form: 'names outside that nobody here knows',
+      body: 'return isResolvable("no.such.name.invalid") ? "DIRECT" : "PROXY p:1"',
+    },
+    {
+      form: 'domains',
+      body: `if (isPlainHostName(host) || dnsDomainIs(host, ".corp.example") ||
+          localHostOrDomainIs(host, "www.corp.example")) return "DIRECT";
+        return "PROXY p:1";`,
+    },
+    {
+      form: 'patterns with alternatives',
+      body: 'if (shExpMatch(url, "http*://*(.test|.example)/*")) return "PROXY p:1"',
+    },
+    {
+      form: 'days and hours',
+      body: 'if (weekdayRange("SUN", "SAT") && timeRange(0, 24) && dateRange("JAN", "DEC")) return "PROXY p:1"',
+    },
+  ])('is understood with $form', async ({ script, body }) => {
+    const pacScript = script ? `data:,${encodeURIComponent(script)}` : pac(body!);
+    session.setProxy({ mode: 'pac_script', pacScript });
+    expect(await session.resolveProxy('https://shop.example/')).toBe('PROXY p:1');
+  });
+
+  it('learns the new address of a computer that has moved', async () => {
+    const connect = vi.spyOn(Socket.prototype, 'address');
+    const pacScript = `data:,${encodeURIComponent('var ip = myIpAddress(); function FindProxyForURL() { return ip }')}`;
+    session.setProxy({ mode: 'pac_script', pacScript });
+    for (const address of ['10.1.1.1', '192.168.1.1']) {
+      connect.mockReturnValue({ address, family: 'IPv4', port: 1 });
+      session.forceReloadProxyConfig();
+      expect(await session.resolveProxy('https://shop.example/')).toBe(address);
+    }
+  });
+
   it('that failed to compile once is compiled again', async () => {
     vi.spyOn(QuickJS, 'create').mockRejectedValueOnce(new Error('out of memory'));
     const pacScript = pac('return "PROXY once.example:80"');
@@ -192,6 +255,10 @@ describe('a proxy script', () => {
   it.each([
     { name: 'never ends', pacScript: pac('while (true) {}') },
     { name: 'asks for ever', pacScript: pac('while (true) isInNet("10.1.1.1", "10.0.0.0", "255.0.0.0")') },
+    {
+      name: 'compares a pattern for ever',
+      pacScript: pac('return shExpMatch("a".repeat(4000), "*a*a*a*a*a*a*a*a*b") ? "DIRECT" : "PROXY p:1"'),
+    },
     { name: 'is not there', pacScript: 'file:///no/such/file.pac' },
     { name: 'is no script', pacScript: 'data:text/plain,<html>' },
   ])('that $name fails the request', async ({ pacScript }) => {
