@@ -76,17 +76,23 @@ export class ObjectFolder {
     return entry && this.open(name, entry, key);
   }
 
-  /** Gives the names of the new objects, which belong together. */
-  add(objects: readonly Attributes[], key: Buffer | undefined): string[] {
-    const files = objects.map((attributes) => {
-      const name = this.chooseName();
+  /** Gives the names of the new objects, which belong together. Each of `taken` loses what it held. */
+  add(
+    objects: readonly Attributes[],
+    key: Buffer | undefined,
+    taken: readonly (string | undefined)[] = [],
+  ): string[] {
+    const files = objects.map((attributes, index) => {
+      const name = taken[index] ?? this.chooseName();
       return { name, text: this.format(name, attributes, key) };
     });
     const names = files.map(({ name }) => name);
     try {
       writeTogether(files.map(({ name, text }) => [this.pathOf(name), text]));
     } catch (error) {
-      for (const name of names) rmSync(this.pathOf(name), { force: true });
+      for (const name of names) {
+        if (!taken.includes(name)) rmSync(this.pathOf(name), { force: true });
+      }
       throw error;
     } finally {
       this.forget(names);

@@ -49,7 +49,7 @@ export class Session {
       const asksForPin = this.settings().alwaysAuthenticate.includes(id);
       if (asksForPin && object.has(CKA.ALWAYS_AUTHENTICATE)) object.set(CKA.ALWAYS_AUTHENTICATE, bool(true));
     }
-    return this.token.add(objects, this);
+    return this.token.add(objects, this, this.settings().isPivCard);
   }
 
   /** A key that may be used so. */

@@ -25,8 +25,9 @@ export interface Settings {
   /** Without a login the permissions of the files alone protect the keys. */
   loginRequired: boolean;
   /**
-   * A PIV card opens the security officer's key with the user's PIN, so whoever logs in can do what both can. And it
-   * shows the public key of every private one.
+   * A PIV card opens the security officer's key with the user's PIN, so whoever logs in can do what both can. It shows
+   * the public key of every private one. And each of its places holds one key and one certificate: a new one replaces
+   * the old one without a word, and bears its handle.
    */
   isPivCard?: boolean;
   /** CKA_ID, in hexadecimal, of the private keys that ask for the PIN before each use. */

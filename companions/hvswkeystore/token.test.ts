@@ -402,6 +402,38 @@ it('plays a device: plugged in and out, its own texts, the PIN before each use o
   expect(library.C_GetSlotList(true)).toEqual([handle]);
 });
 
+it('plays a PIV card, in each of whose places a new key takes that of the old one, and its handle', () => {
+  const slot = {
+    description: 'Yubico YubiKey CCID',
+    manufacturer: 'Yubico',
+    token: { label: 'YubiKey PIV', serial: '12345678', soPin: SO_PIN, pin: PIN },
+  };
+  const library = load(newFolder(), { isPivCard: true, slots: [slot] });
+  const session = openSession(library, library.C_GetSlotList(true)[0]!);
+  session.login(PIN);
+  const makeKey = (id: number) =>
+    session.generateKeyPair(
+      'EC_KEY_PAIR_GEN',
+      { id: Buffer.of(id), paramsEC: Buffer.from('06082a8648ce3d030107', 'hex'), token: true },
+      { id: Buffer.of(id), sign: true, token: true },
+    );
+  const count = (template: AttributeTemplate) => session.find(template).length;
+  const first = makeKey(1);
+  makeKey(2);
+  const point = first.publicKey.getAttribute('pointEC');
+  const second = makeKey(1);
+  expect(second.privateKey.handle).toEqual(first.privateKey.handle);
+  expect(first.publicKey.getAttribute('pointEC')).not.toEqual(point);
+  expect([ObjectClass.PRIVATE_KEY, ObjectClass.PUBLIC_KEY].map((kind) => count({ class: kind }))).toEqual([
+    2, 2,
+  ]);
+
+  const certificate = { class: ObjectClass.CERTIFICATE, certType: CKC.X_509, token: true, id: Buffer.of(1) };
+  for (const value of ['old', 'new']) session.create({ ...certificate, value: Buffer.from(value) });
+  expect(count({ class: ObjectClass.CERTIFICATE })).toBe(1);
+  expect(session.find(certificate).items(0).getAttribute('value').toString()).toBe('new');
+});
+
 it('plays a store without login, whose keys are there at once and next time', () => {
   const folder = newFolder();
   const settings = { loginRequired: false, slots: [{ description: 'System', manufacturer: 'Maker' }] };

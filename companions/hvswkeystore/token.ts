@@ -1,5 +1,5 @@
 import { CKA, CKR, CKU } from '../../platform/cryptoki/constants';
-import { type Attributes, isKeyWithSecret, isTrue, matches } from './attributes';
+import { type Attributes, isKeyWithSecret, isTrue, matches, required } from './attributes';
 import { isMissing } from './files';
 import type { ObjectFolder } from './object-folder';
 import { PinRulesObject } from './pin-rules';
@@ -119,11 +119,16 @@ export class Token {
     return attributes;
   }
 
-  /** Objects that belong together. `owner` is the session with which those end that aren't the token's. */
-  add(added: readonly Attributes[], owner: object): number[] {
+  /**
+   * Objects that belong together. `owner` is the session with which those end that aren't the token's. With
+   * `hasPlaces` the token has room for one object of a kind under each CKA_ID.
+   */
+  add(added: readonly Attributes[], owner: object, hasPlaces = false): number[] {
     for (const attributes of added) this.assertWritable(attributes);
     const stored = added.filter((attributes) => isTrue(attributes, CKA.TOKEN));
-    const names = stored.length > 0 ? this.withObjects((objects) => objects.add(stored, this.key)) : [];
+    const taken = hasPlaces ? stored.map((attributes) => this.findInPlaceOf(attributes)) : [];
+    const names =
+      stored.length > 0 ? this.withObjects((objects) => objects.add(stored, this.key, taken)) : [];
     return added.map((attributes) => {
       if (isTrue(attributes, CKA.TOKEN)) return this.handleOf(names.shift()!);
       this.sessionObjects.set(++lastHandle, { attributes, owner });
@@ -177,6 +182,12 @@ export class Token {
     if (!isPrivate && isTrue(attributes, CKA.TOKEN) && isKeyWithSecret(attributes)) {
       throw new Refusal(CKR.TEMPLATE_INCONSISTENT);
     }
+  }
+
+  private findInPlaceOf(attributes: Attributes): string | undefined {
+    const place = new Map([CKA.CLASS, CKA.ID].map((type) => [type, required(attributes, type)]));
+    const stored = this.withObjects((objects) => objects.list(this.key));
+    return stored.find(([, object]) => matches(object, place))?.[0];
   }
 
   private withObjects<T>(work: (objects: ObjectFolder) => T): T {

@@ -39,11 +39,11 @@ export async function makeCertifiedKey(
 
 export const SIGNATURE_SLOT_MESSAGE = 'Slot "Digital Signature" requires re-verification of the PIN.';
 
-/** A device that asks for the PIN before each use of the key with the CKA_ID 02. */
+/** A PIV card that asks for the PIN before each use of the key with the CKA_ID 02. */
 export async function makeYubiKey(): Promise<BaseToken> {
   const token = { label: 'YubiKey PIV', serial: '12345678', soPin: SO_PIN, pin: PIN };
   const slots = [{ description: 'Yubico YubiKey CCID', manufacturer: 'Yubico', token }];
-  return loadToken(openModule(softwareLibrary({ slots, alwaysAuthenticate: ['02'] })), 0);
+  return loadToken(openModule(softwareLibrary({ slots, isPivCard: true, alwaysAuthenticate: ['02'] })), 0);
 }
 
 /** The line that each PIN window shows from now on, and the one that waits for the next. */
