@@ -89,6 +89,12 @@ describe('the files', () => {
   it.each([
     { file: 'config', content: { keystores: [null] }, place: '"keystores[0]"' },
     { file: 'config', content: { setting: 7 }, place: '"setting"' },
+    { file: 'config', content: { setting: { locale: 7 } }, place: '"setting.locale"' },
+    {
+      file: 'config',
+      content: { setting: { proxySettings: { type: 'custom' } } },
+      place: '"setting.proxySettings.customProxy.server"',
+    },
     {
       file: 'extra-conf',
       content: { setting: { proxySettings: { type: 'custom', customProxy: { type: 'http', server: 'p' } } } },
@@ -115,6 +121,44 @@ describe('the files', () => {
     write('config', fileText().replace('"diagnosis": false', '"diagnosis": true'));
     manager.update({ setting: { locale: 'ja' } });
     expect(stored().setting).toMatchObject({ diagnosis: true, locale: 'ja' });
+  });
+
+  it('keep an edit by hand with a slip in it beside the file that the program writes over it', () => {
+    const manager = open();
+    const slip = fileText().replace('"diagnosis": false,', '"diagnosis": true');
+    write('config', slip);
+    manager.update({ setting: { locale: 'ja' } });
+    expect(stored().setting).toMatchObject({ diagnosis: false, locale: 'ja' });
+    expect(readFileSync(join(folder, 'config.json.unread'), 'utf8')).toBe(slip);
+  });
+
+  it("become this version's when the file of an older one is put back while the program runs", async () => {
+    const manager = open();
+    const { application: _, ...older } = { ...stored(), __internal__: { migrations: { version: '1.3.0' } } };
+    write('config', JSON.stringify({ ...older, setting: { ...older.setting, locale: 'ja' } }));
+    await vi.waitFor(() => expect(manager.getConfig().setting.locale).toBe('ja'), 10_000);
+    expect(manager.getConfig().application).toEqual({ mode: 'DEFAULT' });
+    expect(fileText()).toContain('"version": "1.3.1"');
+  });
+
+  it.each([
+    { name: 'no proxy record', written: null, type: 'system' },
+    { name: 'a short one', written: { type: 'system' }, type: 'system' },
+    {
+      name: 'a short one of a custom proxy',
+      written: { type: 'custom', customProxy: { type: 'pac', pacFileURL: 'http://wpad/x' } },
+      type: 'custom',
+    },
+  ])('give every member of the proxy settings with $name in them', ({ written, type }) => {
+    open().close();
+    const content = stored();
+    write('config', JSON.stringify({ ...content, setting: { ...content.setting, proxySettings: written } }));
+    expect(open().getProxySettings()).toMatchObject({
+      type,
+      authInfo: { type: 'none', userName: '' },
+      customProxy: { server: '' },
+      source: 'config',
+    });
   });
 
   it('stop the start when the overlay is damaged, without showing what stands there', () => {
@@ -282,6 +326,23 @@ describe('update', () => {
     manager.update({ keystores: changed });
     expect(stored().keystores.find(({ id }: KeyStoreSetting) => id === 'ANV')?.enable).toBe(true);
   });
+});
+
+it("stores of the key stores what the user has changed, without the administrator's values", () => {
+  const manager = open({
+    keystores: [
+      { id: 'HVSWKS', loginSessionValidity: 60 },
+      { id: 'YUBIKEY', enable: true },
+      { id: 'NEW', name: 'New' },
+    ],
+  });
+  const before = stored().keystores;
+  const { keystores } = manager.getConfig();
+  manager.update({
+    keystores: keystores.map((entry) => (entry.id === 'ANV' ? { ...entry, enable: true } : entry)),
+  });
+  const changed = before.map((entry) => (entry.id === 'ANV' ? { ...entry, enable: true } : entry));
+  expect(stored().keystores).toEqual(changed);
 });
 
 it('keeps the settings open when the stored password belongs to another user', () => {

@@ -1,4 +1,9 @@
-import type { Configuration, KeyStoreSetting, ServiceConfig } from '../../../common/configuration';
+import type {
+  Configuration,
+  KeyStoreSetting,
+  ProxySettings,
+  ServiceConfig,
+} from '../../../common/configuration';
 import { isRecord } from '../../../common/is-record';
 import { proxySettings as defaultProxySettings } from './default-config';
 
@@ -26,7 +31,7 @@ export function mergedView(config: Configuration, overlay: Overlay): Configurati
 function markSources(config: Configuration): void {
   config.setting ??= {} as Configuration['setting'];
   config.setting.autoUpdateSource = 'config';
-  if (isRecord(config.setting.proxySettings)) config.setting.proxySettings.source = 'config';
+  config.setting.proxySettings = wholeProxyRecord(config.setting.proxySettings, 'config');
   if (Array.isArray(config.services)) {
     for (const service of config.services) {
       service.source = 'config';
@@ -53,17 +58,21 @@ function mergeSetting(setting: Configuration['setting'], overlay: Overlay): void
     if ('timeoutSec' in overlay.hvTlsClient) setting.hvTlsClient.source = 'extra-conf';
   }
   if (isRecord(overlay.proxySettings)) {
-    // Administrators write short records such as {"type": "system"}: readers still find every member.
-    const { proxySettings } = overlay;
-    const { authInfo, customProxy } = defaultProxySettings;
-    setting.proxySettings = {
-      ...defaultProxySettings,
-      ...proxySettings,
-      authInfo: { ...authInfo, ...(proxySettings.authInfo as object) },
-      customProxy: { ...customProxy, ...(proxySettings.customProxy as object) },
-      source: 'extra-conf',
-    };
+    setting.proxySettings = wholeProxyRecord(overlay.proxySettings, 'extra-conf');
   }
+}
+
+/** Whoever edits a file writes short records such as {"type": "system"}: readers still find every member. */
+function wholeProxyRecord(written: unknown, source: NonNullable<ProxySettings['source']>): ProxySettings {
+  const record = isRecord(written) ? written : {};
+  const { authInfo, customProxy } = defaultProxySettings;
+  return {
+    ...defaultProxySettings,
+    ...record,
+    authInfo: { ...authInfo, ...(record.authInfo as object) },
+    customProxy: { ...customProxy, ...(record.customProxy as object) },
+    source,
+  };
 }
 
 /** Two values can be overlaid. A `setting` without the value clears the stored one. */

@@ -15,10 +15,17 @@ export function findConfigFault(config: Record<string, unknown>): string | undef
     const index = Array.isArray(list) ? list.findIndex((entry) => !isRecord(entry)) : -1;
     if (index >= 0) return `"${name}[${index}]" is no object`;
   }
-  return undefined;
+  const { setting } = config;
+  if (isRecord(setting) && typeof (setting.locale ?? '') !== 'string')
+    return '"setting.locale" holds no text';
+  return findProxyFault(setting);
 }
 
 export function findOverlayFault({ setting }: Record<string, unknown>): string | undefined {
+  return findProxyFault(setting);
+}
+
+function findProxyFault(setting: unknown): string | undefined {
   const proxy = isRecord(setting) ? setting.proxySettings : undefined;
   if (!isRecord(proxy)) return undefined;
   const at = '"setting.proxySettings';

@@ -1,3 +1,4 @@
+import { copyFileSync } from 'node:fs';
 import { isDeepStrictEqual } from 'node:util';
 import { compare, gt, lte, valid } from 'semver';
 import { isRecord } from '../../../common/is-record';
@@ -29,27 +30,36 @@ const INTERNAL = '__internal__';
 
 /** The program's own settings file. */
 export class SettingsStore<T extends object> extends WatchedSettings<T> {
-  private version: string;
+  private version = UNVERSIONED;
 
-  constructor(folder: string, name: string, log: () => ModuleLogger, migrations: Migrations<T>) {
+  constructor(
+    folder: string,
+    name: string,
+    log: () => ModuleLogger,
+    private readonly migrations: Migrations<T>,
+  ) {
     super(folder, name, log, migrations.findFault);
-    this.version = recordedVersion(this.content);
-    this.migrate(migrations);
+    this.content = this.migrate(this.content, recordedVersion(this.content) ?? UNVERSIONED);
   }
 
   override read(): T {
-    const { [INTERNAL]: _, ...settings } = super.read() as Record<string, unknown>;
-    return settings as T;
+    return withoutVersion(super.read());
   }
 
   /** Writes what the edit changes, and tells the listeners before it returns. */
   change(edit: (settings: T) => void): void {
-    // An edit by hand of the last moment must not be written over.
-    this.refresh();
+    // An edit by hand of the last moment must not be written over, and one with a slip in it not be lost.
+    const isReadable = this.refresh();
     const settings = this.read();
     edit(settings);
     if (isDeepStrictEqual(settings, this.read())) return;
-    this.replace(this.write(settings));
+    if (!isReadable) copyFileSync(this.file, `${this.file}.unread`);
+    this.replace(this.write(settings, this.version));
+  }
+
+  /** Somebody may have put the file of an older version back. */
+  protected override adopt(content: T): T {
+    return this.migrate(content, recordedVersion(content) ?? this.version);
   }
 
   /** A file deleted while the program runs comes back with the next change. */
@@ -58,20 +68,23 @@ export class SettingsStore<T extends object> extends WatchedSettings<T> {
   }
 
   /** Gives the content as the file now holds it. */
-  private write(settings: T): T {
-    const stored = { ...settings, [INTERNAL]: { migrations: { version: this.version } } };
+  private write(settings: T, version: string): T {
+    const stored = { ...settings, [INTERNAL]: { migrations: { version } } };
     const text = JSON.stringify(stored, undefined, 2);
     writeWholeFile(this.file, `${text}\n`);
     return JSON.parse(text);
   }
 
   /** What a failing step did before its error stays, and so do the steps before it. */
-  private migrate({ steps, programVersion, beforeEach }: Migrations<T>): void {
+  private migrate(content: T, fromVersion: string): T {
+    const { steps, programVersion, beforeEach } = this.migrations;
+    this.version = fromVersion;
     const due = Object.keys(steps)
-      .filter((version) => gt(version, this.version) && lte(version, programVersion))
+      .filter((version) => gt(version, fromVersion) && lte(version, programVersion))
       .sort(compare);
-    if (due.length === 0) return;
-    const settings = this.read();
+    if (due.length === 0) return content;
+    const settings = withoutVersion(content);
+    let written = content;
     try {
       for (const version of due) {
         beforeEach(settings, { fromVersion: this.version, toVersion: version });
@@ -79,14 +92,21 @@ export class SettingsStore<T extends object> extends WatchedSettings<T> {
         this.version = version;
       }
     } finally {
-      this.content = this.write(settings);
+      written = this.write(settings, this.version);
     }
+    return written;
   }
 }
 
-function recordedVersion(content: object): string {
+function withoutVersion<T extends object>(content: T): T {
+  const { [INTERNAL]: _, ...settings } = content as Record<string, unknown>;
+  return settings as T;
+}
+
+/** Nothing in a file that was written by hand. */
+function recordedVersion(content: object): string | undefined {
   const internal = (content as Record<string, unknown>)[INTERNAL];
   const migrations = isRecord(internal) ? internal.migrations : undefined;
   const version = isRecord(migrations) ? migrations.version : undefined;
-  return (typeof version === 'string' && valid(version)) || UNVERSIONED;
+  return (typeof version === 'string' && valid(version)) || undefined;
 }

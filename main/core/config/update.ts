@@ -1,5 +1,10 @@
 import { isDeepStrictEqual } from 'node:util';
-import type { Configuration, ConfigurationUpdate, ProxySettings } from '../../../common/configuration';
+import type {
+  Configuration,
+  ConfigurationUpdate,
+  KeyStoreSetting,
+  ProxySettings,
+} from '../../../common/configuration';
 import { isValidPort, isValidServer, isValidURL } from '../../../common/validators';
 import { t } from '../../locales';
 import { Logger, type ModuleLogger } from '../logger';
@@ -71,10 +76,31 @@ export function applyUpdate(update: ConfigurationUpdate, context: UpdateContext)
     log.info(`update():New keystores = ${Misc.maskJson(keystores, 'pin')}`);
     if (changed('keystores', current.keystores, keystores)) {
       change((config) => {
-        config.keystores = keystores;
+        config.keystores = withoutOverlay(keystores, current.keystores, config.keystores);
       });
     }
   }
+}
+
+/**
+ * The submitted list shows the administrator's values among the user's own. Only what differs from the list as it was
+ * shown is the user's: the rest stays as it was stored, or would outlive the administrator's file.
+ */
+function withoutOverlay(
+  submitted: KeyStoreSetting[],
+  shown: readonly KeyStoreSetting[],
+  stored: readonly KeyStoreSetting[],
+): KeyStoreSetting[] {
+  return submitted.flatMap((entry) => {
+    const before: object = shown.find(({ id }) => id === entry.id) ?? {};
+    const own: object | undefined = stored.find(({ id }) => id === entry.id);
+    if (!own) return isDeepStrictEqual(entry, before) ? [] : [entry];
+    const isChanged = ([name, value]: [string, unknown]) =>
+      !isDeepStrictEqual(value, Reflect.get(before, name));
+    const changes = Object.entries(entry).filter(isChanged);
+    const kept = Object.entries(own).filter(([name]) => name in entry);
+    return [Object.fromEntries([...kept, ...changes]) as unknown as KeyStoreSetting];
+  });
 }
 
 /** Whether there is something to store. Throws for a value that the administrator has set. */

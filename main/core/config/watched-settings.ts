@@ -64,16 +64,22 @@ export class WatchedSettings<T extends object> {
     return settings as T;
   }
 
-  /** Takes over an edit from outside. While the file is unreadable, the last readable content holds. */
-  protected refresh(): void {
+  /** Takes over an edit from outside. False while the file is unreadable: then the last readable content holds. */
+  protected refresh(): boolean {
     let next: T;
     try {
-      next = this.load() ?? this.absent();
+      next = this.adopt(this.load() ?? this.absent());
     } catch (error) {
       this.log().warn(`refresh():${this.file} can't be read, keeping the settings as they are: ${error}`);
-      return;
+      return false;
     }
     this.replace(next);
+    return true;
+  }
+
+  /** Makes what was read while the program runs into what holds. */
+  protected adopt(content: T): T {
+    return content;
   }
 
   protected replace(next: T): void {
