@@ -105,13 +105,35 @@ it('waits for an interval that is longer than timers go', async () => {
   const job = vi.fn(async () => {});
   const monthly = { ...daily, name: 'TokenPeriodic', intervalSec: 30 * 86_400 };
   jobs.register(monthly.name, job);
-  // The clock was a year ahead at the last run.
-  jobs.updateLastRun(monthly.name, new Date(Date.now() + 365 * 24 * HOUR_MS).toISOString());
+  jobs.updateLastRun(monthly.name, new Date().toISOString());
   jobs.execute(monthly);
   await vi.advanceTimersByTimeAsync(24 * 24 * HOUR_MS);
   expect(job).not.toHaveBeenCalled();
   await vi.advanceTimersByTimeAsync(24 * 24 * HOUR_MS);
   expect(job).toHaveBeenCalledTimes(1);
+});
+
+it('runs at the start a job whose last run lies in the future, since the clock ran ahead', async () => {
+  const job = vi.fn(async () => {});
+  jobs.register(daily.name, job);
+  jobs.updateLastRun(daily.name, new Date(Date.now() + 365 * 24 * HOUR_MS).toISOString());
+  jobs.execute(daily);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(job).toHaveBeenCalledTimes(1);
+  expect((await jobs.get(daily.name))?.lastRunIsoDate).toBe('2026-03-01T12:00:00.000Z');
+});
+
+it.each([0, -1])('retries a failed check also with the interval %d', async (netErrRetryIntrvlSec) => {
+  const config = ConfigManager.getInstance().getConfig();
+  const setting = { ...config.setting, job: { netErrRetryIntrvlSec } };
+  vi.spyOn(ConfigManager.getInstance(), 'getConfig').mockReturnValue({ ...config, setting });
+  const job = vi.fn(async () => {}).mockRejectedValueOnce(new Error('offline'));
+  jobs.register(daily.name, job);
+  jobs.execute(daily);
+  await vi.advanceTimersByTimeAsync(299_000);
+  expect(job).toHaveBeenCalledTimes(1);
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect(job).toHaveBeenCalledTimes(2);
 });
 
 it.each([

@@ -16,6 +16,8 @@ export type JobFunction = () => Promise<unknown>;
 /** Longer timers go off at once. */
 const LONGEST_TIMER_MS = 2 ** 31 - 1;
 
+const DEFAULT_RETRY_SEC = 300;
+
 /** After a failure these run at the short retry interval until they succeed. */
 const RETRIED_JOBS = ['EnrollCheck', 'RenewCheck'];
 
@@ -57,7 +59,7 @@ export class JobManager {
   }
 
   execute(job: JobConfig): void {
-    if (!job.name || !job.intervalSec) {
+    if (!job.name || !(job.intervalSec > 0)) {
       throw new Error('Invalid job configuration in config.json. Job needs to have a name and intervalSec.');
     }
     if (!job.enable) {
@@ -123,9 +125,9 @@ export class JobManager {
 
   private firstDelayMs(job: JobConfig): number {
     const lastRun = job.rememberLast ? this.cache.get(job.name)?.lastRunIsoDate : undefined;
-    if (lastRun === undefined) return Math.floor(Math.random() * job.randomSec * 1000);
-    // A clock that was set back lets the last run lie in the future.
-    return intervalMs(job) - Math.max(0, Date.now() - Date.parse(lastRun));
+    const sinceMs = Date.now() - Date.parse(lastRun ?? '');
+    // A clock that ran ahead and was set right lets the last run lie in the future: that says nothing.
+    return sinceMs >= 0 ? intervalMs(job) - sinceMs : Math.floor(Math.random() * job.randomSec * 1000);
   }
 
   private async run(job: JobConfig): Promise<void> {
@@ -187,7 +189,9 @@ export class JobManager {
 /** The job as it runs after a failure: soon, and from now on. */
 export function toRetry(job: JobConfig): JobConfig {
   const { netErrRetryIntrvlSec } = ConfigManager.getInstance().getConfig().setting.job;
-  return { ...job, randomSec: 0, rememberLast: false, intervalSec: netErrRetryIntrvlSec };
+  // Without a usable interval the check would end here, or run without pause.
+  const intervalSec = netErrRetryIntrvlSec > 0 ? netErrRetryIntrvlSec : DEFAULT_RETRY_SEC;
+  return { ...job, randomSec: 0, rememberLast: false, intervalSec };
 }
 
 const retryNoticeId = (jobName: string) => uniqueActionId(ActionType.RetryJobAction, jobName);

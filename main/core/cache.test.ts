@@ -44,6 +44,16 @@ describe('a cache file', () => {
     ]);
   });
 
+  it('keeps an item no longer when the clock ran ahead as it was stored', () => {
+    vi.advanceTimersByTime(30 * HOUR);
+    const cache = new BaseCache('ahead', HOUR);
+    cache.set('a', {});
+    vi.setSystemTime(1_700_000_000_000);
+    expect(cache.size()).toBe(1);
+    vi.advanceTimersByTime(HOUR + 1);
+    expect(cache.size()).toBe(0);
+  });
+
   it('can be read with openssl alone', () => {
     const cache = new BaseCache('plain');
     cache.set('a', { x: 'ü' });

@@ -108,7 +108,10 @@ export class BaseCache<T extends object = Record<string, unknown>> {
 
   clean(): void {
     this.load();
-    for (const id of this.cachedItems.keys()) {
+    const now = Date.now();
+    for (const [id, item] of this.cachedItems) {
+      // From a day on which the clock ran ahead: it would outlive all others.
+      if (item.date > now) item.date = now;
       if (!this.isExpired(id)) continue;
       log.debug(`clean():[${this.label}]remove cache = ${id}`);
       this.cachedItems.delete(id);

@@ -252,6 +252,6 @@ export class AppContext {
 }
 
 async function waitUntil(isReached: () => boolean): Promise<void> {
-  const end = Date.now() + LONGEST_WAIT_MS;
-  while (!isReached() && Date.now() < end) await Misc.sleep(POLL_MS);
+  const end = performance.now() + LONGEST_WAIT_MS;
+  while (!isReached() && performance.now() < end) await Misc.sleep(POLL_MS);
 }

@@ -12,8 +12,8 @@ const POLL_MS = 50;
 
 /** Gives the work on these tokens the time to end, before they are closed under it. */
 export async function waitForWork(tokens: readonly BaseToken[]): Promise<void> {
-  const end = Date.now() + LONGEST_WORK_MS;
-  while (tokens.some(isWorking) && Date.now() < end) await Misc.sleep(POLL_MS);
+  const end = performance.now() + LONGEST_WORK_MS;
+  while (tokens.some(isWorking) && performance.now() < end) await Misc.sleep(POLL_MS);
 }
 
 /** Also whoever only waits for a turn counts. */

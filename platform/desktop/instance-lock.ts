@@ -50,12 +50,12 @@ export class InstanceLock {
   async acquire(handover: Handover): Promise<boolean> {
     if (this.isHeld) return true;
     mkdirSync(this.home, { recursive: true, mode: 0o700 });
-    const end = Date.now() + HANDOVER_TIMEOUT_MS;
+    const end = performance.now() + HANDOVER_TIMEOUT_MS;
     for (;;) {
       this.file = openLocked(join(this.home, LOCK_NAME));
       if (this.isHeld) break;
       // A holder that has just started doesn't listen yet, and one that ends no longer does.
-      if ((await handOver(this.home, handover)) || Date.now() > end) return false;
+      if ((await handOver(this.home, handover)) || performance.now() > end) return false;
       await delay(RETRY_MS);
     }
     await this.listen();

@@ -27,9 +27,9 @@ export interface SignInOperation extends UserOperation {
 
 /** How it ended. Absent when the user takes longer than the limit. */
 async function waitForUser(service: UserOperation, limitMs: number): Promise<ActionStatus | undefined> {
-  const startMs = Date.now();
+  const startMs = performance.now();
   while (service.getActionStatus() === ActionStatus.RUNNING) {
-    if (Date.now() - startMs > limitMs) return undefined;
+    if (performance.now() - startMs > limitMs) return undefined;
     await Misc.sleep(POLL_MS);
   }
   return service.getActionStatus();

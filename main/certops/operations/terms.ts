@@ -34,9 +34,10 @@ export async function obtainTnc(profile: CertProfileRecord, type: AutoOperationT
 }
 
 async function isReached(condition: () => boolean): Promise<boolean> {
-  const end = Date.now() + LIMIT_SEC * 1000;
+  // Not by the clock: set back, it would hold up all other certificates.
+  const end = performance.now() + LIMIT_SEC * 1000;
   while (!condition()) {
-    if (Date.now() >= end) return false;
+    if (performance.now() >= end) return false;
     await Misc.sleep(POLL_MS);
   }
   return true;

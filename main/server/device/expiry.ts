@@ -1,6 +1,7 @@
 import type { DeviceSetting } from '../../../common/device-setting';
 import { ActionType } from '../../../common/enums';
 import { IPCMessage } from '../../../common/ipc-message';
+import { uniqueActionId } from '../../../common/notice';
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
 import { notices } from '../../core/notices';
@@ -18,7 +19,12 @@ export function checkExpired({ cert }: DeviceSetting): boolean {
 /** Also asks the user to sign in again when a registration in force has expired. One notice stands for each user. */
 export function checkExpiredAndNotify(setting: DeviceSetting, notifyToOs = false): boolean {
   const expired = checkExpired(setting);
-  if (!expired || !setting.valid) return expired;
+  if (!setting.valid) return expired;
+  if (!expired) {
+    // It may have been the clock that was wrong.
+    notices.removeUnique(uniqueActionId(ActionType.ReauthenticateAction, setting.userId));
+    return false;
+  }
   const action = notices.createAction(ActionType.ReauthenticateAction, setting.userId);
   notices.post(Object.assign(action, { actionParm: { deviceId: setting.id }, os: notifyToOs }));
   if (deviceHooks.isDashboardOpen()) {

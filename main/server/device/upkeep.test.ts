@@ -1,4 +1,5 @@
 import { describe, expect, it, vi } from 'vitest';
+import { notices } from '../../core/notices';
 import {
   foreignCertificate,
   idsOf,
@@ -35,6 +36,17 @@ describe('An expired registration', () => {
     expect(await manager.getUsableDeviceSettings()).toEqual(new Map());
     expect((await manager.getDeviceSetting(id, true))?.id).toBe(id);
   });
+});
+
+it('withdraws the request to sign in again when only the clock was wrong', async () => {
+  const { userId } = await register('mara');
+  turnClock(366);
+  await manager.getUsableDeviceSettings();
+  expect(posted).toHaveLength(1);
+  turnClock(-366);
+  const withdraw = vi.spyOn(notices, 'removeUnique');
+  expect((await manager.getUsableDeviceSettings()).size).toBe(1);
+  expect(withdraw).toHaveBeenCalledWith(`ReauthenticateAction-${userId}`);
 });
 
 describe('The job that renews device certificates', () => {
