@@ -1,6 +1,6 @@
 import type { ScriptInfo } from './cert-profile';
 import type { CertificateRecord } from './certificate';
-import type { CertStatus } from './enums';
+import { type CertStatus, EnrollStatus } from './enums';
 import type { Result } from './result';
 
 /** How an enrollment, renewal, recovery or resumption ended. What it didn't reach is empty. */
@@ -26,6 +26,12 @@ export interface CertOpsResult extends Result {
   /** The outcome of the scripts that ran afterwards. */
   postActionResponse?: PostActionResult;
 }
+
+const WAITING: readonly string[] = [EnrollStatus.NEW, EnrollStatus.LOCKED, EnrollStatus.PENDING];
+
+/** The request is sent, and somebody has to approve it. */
+export const isWaitingForApproval = ({ success, error, status }: CertOpsResult): boolean =>
+  !success && !error && WAITING.includes(status);
 
 export interface PostActionResult extends Result {
   succCount: number;

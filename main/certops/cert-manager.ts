@@ -33,7 +33,7 @@ export class CertManager extends Manager {
 
   /** By token and certificate: two YubiKeys give their certificates the same ids. */
   readonly certificates = new Map<string, Certificate>();
-  /** Whatever empties the registry takes out those that began before it. What they bring is outdated. */
+  /** Under way, in the order in which they began. What one brings is outdated once a later one has ended. */
   private readonly readings = new Set<Reading>();
   private readonly operationWindow = new OperationWindow();
 
@@ -47,42 +47,43 @@ export class CertManager extends Manager {
     this.setName('CertManager');
   }
 
-  /** Reads all tokens anew. Never throws: what was read before a failure stays. */
+  /**
+   * Reads all tokens anew. Until then their former records hold: whoever looks meanwhile would take a certificate for
+   * lost. Never throws.
+   */
   async load(): Promise<void> {
     this.status = 'ACTIVE';
-    this.certificates.clear();
-    this.readings.clear();
-    await this.readAll(TokenManager.getInstance().getTokens());
+    const tokens = TokenManager.getInstance().getTokens();
+    const here = new Set(tokens.map(({ hash }) => hash));
+    const known = [...this.certificates.values()].map(({ tokenHash }) => tokenHash);
+    const awaited = [...this.readings].map(({ token }) => token.hash);
+    for (const hash of [...known, ...awaited]) if (!here.has(hash)) this.deleteByTokenHash(hash);
+    await this.readAll(tokens);
   }
 
   /** Reads one token anew. Its certificates then stand last. Never throws. */
   async loadByTokenHash(tokenHash: string): Promise<void> {
-    this.deleteByTokenHash(tokenHash);
     const tokens = TokenManager.getInstance().getTokens();
     const found = tokens.filter(({ hash }) => hash !== '' && hash === tokenHash);
-    if (found.length === 0) log.warn(`loadByTokenHash():No token has the hash ${tokenHash}`);
+    if (found.length === 0) {
+      log.warn(`loadByTokenHash():No token has the hash ${tokenHash}`);
+      this.deleteByTokenHash(tokenHash);
+    }
     await this.readAll(found);
   }
 
   /** Gives how many certificates left. */
   deleteByTokenHash(tokenHash: string): number {
-    for (const reading of this.readings) {
-      if (reading.token.hash === tokenHash) this.readings.delete(reading);
-    }
-    const { size } = this.certificates;
-    for (const [key, certificate] of this.certificates) {
-      if (certificate.tokenHash === tokenHash) this.certificates.delete(key);
-    }
-    return size - this.certificates.size;
+    for (const reading of this.readingsOf(tokenHash)) this.readings.delete(reading);
+    return this.dropRecords(tokenHash);
   }
 
-  /** True also for a record that is just being read anew: it won't come back. */
+  /** A reading under way won't bring it back. */
   delete(certId: string, tokenId?: string): boolean {
     const certificate = this.get(certId, tokenId);
-    if (certificate) return this.certificates.delete(keyOf(certificate.tokenHash, certId));
-    const readings = [...this.readings].filter(({ token }) => !tokenId || token.id === tokenId);
-    for (const { deleted } of readings) deleted.add(certId);
-    return readings.length > 0;
+    if (!certificate) return false;
+    for (const { deleted } of this.readingsOf(certificate.tokenHash)) deleted.add(certId);
+    return this.certificates.delete(keyOf(certificate.tokenHash, certId));
   }
 
   /** Only `tokenId` tells which certificate is meant when several tokens have one with this id. */
@@ -183,15 +184,30 @@ export class CertManager extends Manager {
   }
 
   private async read(token: BaseToken): Promise<void> {
-    // It opens no session yet, and the failure would stand in the log at every start.
-    if (token.status === 'UNINITIALIZED') return;
     const reading: Reading = { token, deleted: new Set() };
     this.readings.add(reading);
-    const found = await token.loadCertificates();
-    if (!this.readings.delete(reading)) return;
+    // A token without a PIN opens no session yet, and the failure would stand in the log at every start.
+    const found = token.status === 'UNINITIALIZED' ? [] : await token.loadCertificates();
+    const underWay = this.readingsOf(token.hash);
+    const position = underWay.indexOf(reading);
+    if (position < 0) return;
+    for (const outdated of underWay.slice(0, position + 1)) this.readings.delete(outdated);
+    this.dropRecords(token.hash);
     for (const [id, certificate] of found) {
       if (!reading.deleted.has(id)) this.certificates.set(keyOf(token.hash, id), certificate);
     }
+  }
+
+  private dropRecords(tokenHash: string): number {
+    const { size } = this.certificates;
+    for (const [key, certificate] of this.certificates) {
+      if (certificate.tokenHash === tokenHash) this.certificates.delete(key);
+    }
+    return size - this.certificates.size;
+  }
+
+  private readingsOf(tokenHash: string): Reading[] {
+    return [...this.readings].filter(({ token }) => token.hash === tokenHash);
   }
 }
 

@@ -1,3 +1,4 @@
+import { isWaitingForApproval } from '../../common/cert-ops-result';
 import { ActionStatus, NoticeType } from '../../common/enums';
 import { Notice } from '../../common/notice';
 import type { Result } from '../../common/result';
@@ -12,6 +13,7 @@ import type { Certificate } from '../pki/certificate';
 import type { BaseToken } from '../token/base-token';
 import { TokenManager } from '../token/token-manager';
 import { CertManager } from './cert-manager';
+import { beginCheck } from './operations/turns';
 import { PeriodicCheck } from './service/periodic-check';
 import * as profiles from './service/profiles';
 import { type OperationParameter, type OperationReply, performStep } from './service/user-operations';
@@ -26,10 +28,10 @@ const log = Logger.getLogger('CertMgmtService');
 export class CertMgmtService extends Service {
   private static instance: CertMgmtService | undefined;
   private readonly enrollments = new PeriodicCheck('EnrollCheck', () =>
-    this.alone(() => this.registry.enrollCheck()),
+    this.checkAlone(() => this.registry.enrollCheck()),
   );
   private readonly renewals = new PeriodicCheck('RenewCheck', () =>
-    this.alone(() => this.registry.renewCheck()),
+    this.checkAlone(() => this.registry.renewCheck()),
   );
 
   static override getInstance(): CertMgmtService {
@@ -174,7 +176,7 @@ export class CertMgmtService extends Service {
   /** Renews what had to wait for a token that wasn't there. Never throws. */
   async autoRenewPending(): Promise<void> {
     try {
-      await this.alone(() => this.registry.autoRenewPending());
+      await this.checkAlone(() => this.registry.autoRenewPending());
     } catch (error) {
       log.error(`autoRenewPending():${Misc.getErrMsg(error)}`);
     }
@@ -183,7 +185,7 @@ export class CertMgmtService extends Service {
   /** Brings back the certificates that the user had on another computer. Never throws. */
   async recoverCheck(): Promise<void> {
     try {
-      await this.alone(() => this.registry.recoverCheck());
+      await this.checkAlone(() => this.registry.recoverCheck());
     } catch (error) {
       log.error(`recoverCheck():${Misc.getErrMsg(error)}`);
       const notice = Notice.create({
@@ -203,12 +205,24 @@ export class CertMgmtService extends Service {
   protected async _update(): Promise<void> {}
   protected async _stop(): Promise<void> {}
 
+  /** The user's own steps don't wait for a whole check, so it leaves him the service's lock. */
+  private checkAlone(check: () => Promise<void>): Promise<void> {
+    return this.lock.acquire('checks', () => {
+      beginCheck();
+      return check();
+    });
+  }
+
   private async operate(type: OperationType, parameter?: OperationParameter): Promise<OperationReply> {
     const before = this.actionStatus;
     this.actionStatus = ActionStatus.RUNNING;
     try {
-      const reply = await this.alone(async () => performStep(this, this.registry, type, parameter));
-      if (!reply.success) this.actionStatus = ActionStatus.FAIL;
+      const reply = await this.lock.acquire(this.name, () =>
+        performStep(this, this.registry, type, parameter),
+      );
+      // A request that waits for approval has done its part.
+      const isDone = reply.success || (reply.result && isWaitingForApproval(reply.result));
+      if (!isDone) this.actionStatus = ActionStatus.FAIL;
       else if (reply.result) this.actionStatus = ActionStatus.SUCCESS;
       else if (parameter?.operation === 'close') {
         // Closing the window after a success takes nothing back.
@@ -222,10 +236,6 @@ export class CertMgmtService extends Service {
       this.actionStatus = ActionStatus.FAIL;
       throw error;
     }
-  }
-
-  private alone<T>(work: () => Promise<T>): Promise<T> {
-    return this.lock.acquire(this.name, work);
   }
 
   private get registry(): CertManager {

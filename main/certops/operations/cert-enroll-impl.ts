@@ -4,6 +4,7 @@ import { t } from '../../locales';
 import { CertOpsBase } from './cert-ops-base';
 import { type EnrollChoice, enroll } from './enroll';
 import { checkProfiles } from './enroll-check';
+import { getTargetToken } from './key-stores';
 
 /** Gets new certificates for the user's profiles. */
 export class CertEnrollImpl extends CertOpsBase {
@@ -22,14 +23,14 @@ export class CertEnrollImpl extends CertOpsBase {
     userId: string,
   ): Promise<void> {
     const matter = { type: 'enroll', profile, userId } as const;
+    const token = getTargetToken(keyStoreIds);
     const result = await this.runAutomatically(matter, {
-      keyStoreIds,
+      token,
       getPinText: (asksEachTime) =>
         asksEachTime
           ? t('pin-pad.auto-enroll-info-msg-prof', { profname: profile.name })
           : t('pin-pad.auto-enroll-info-msg'),
-      run: ({ id: tokenId }, options) =>
-        this.enroll({ tokenId, profileId: profile.id, nvp: new Map(), ...options }),
+      run: (options) => this.enroll({ tokenId: token.id, profileId: profile.id, nvp: new Map(), ...options }),
     });
     this.postNotifyAction(matter, result);
   }

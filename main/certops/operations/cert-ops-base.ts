@@ -1,14 +1,13 @@
 import type { CertOpsResult } from '../../../common/cert-ops-result';
 import { KeyStoreIds } from '../../../common/enums';
 import { ConfigManager } from '../../core/config/config-manager';
-import { Lock } from '../../core/lock';
 import type { BaseToken } from '../../token/base-token';
 import { tokenHooks } from '../../token/token-hooks';
 import type { CertManager } from '../cert-manager';
-import { getTargetToken } from './key-stores';
-import type { Matter } from './offers';
+import { getUniqueId, type Matter } from './offers';
 import { postNotifyAction } from './result-notices';
 import { obtainTnc } from './terms';
+import { takeAutomaticTurn } from './turns';
 
 /** How an operation is to treat the user when the program has started it by itself. */
 export interface AutoRunOptions {
@@ -19,28 +18,21 @@ export interface AutoRunOptions {
 }
 
 interface AutoRun {
-  /** The first that has a token gets the certificate. */
-  keyStoreIds: readonly string[];
+  /** Gets the certificate. */
+  token: BaseToken;
   /** The line in the PIN window. A token that asks each time is to say what for. */
   getPinText(asksEachTime: boolean): string;
-  run(token: BaseToken, options: AutoRunOptions): Promise<CertOpsResult>;
+  run(options: AutoRunOptions): Promise<CertOpsResult>;
 }
 
 /** What enrollment, renewal, recovery and resumption have in common. One object serves one call. */
 export abstract class CertOpsBase {
-  static readonly LOCK = 'AutoCertOpsLock';
-  /** Held by each run that the program starts by itself: their windows would cover one another. */
-  private static readonly lock = new Lock();
-
   constructor(protected readonly certMngr: CertManager) {}
 
-  /** Throws when no token is there, and what `run` throws. */
-  protected async runAutomatically(
-    { type, profile }: Matter,
-    { keyStoreIds, getPinText, run }: AutoRun,
-  ): Promise<CertOpsResult> {
-    const token = getTargetToken(keyStoreIds);
-    return CertOpsBase.lock.acquire(CertOpsBase.LOCK, async () => {
+  /** Throws when the user has seen to it meanwhile, and what `run` throws. */
+  protected runAutomatically(matter: Matter, { token, getPinText, run }: AutoRun): Promise<CertOpsResult> {
+    const { type, profile } = matter;
+    return takeAutomaticTurn(getUniqueId(matter), async () => {
       const options: AutoRunOptions = { showKeychainDialog: token.keyStoreId === KeyStoreIds.MACOS };
       // A recovered certificate was issued long ago: there is nothing left to accept.
       if (profile.policy.requireAdobeTnc === true && type !== 'recover') {
@@ -51,7 +43,7 @@ export abstract class CertOpsBase {
       const { pinPad } = tokenHooks;
       if (!options.showKeychainDialog) pinPad.setInfoMsg(getPinText(asksEachTime(token)));
       try {
-        return await run(token, options);
+        return await run(options);
       } finally {
         pinPad.clearInfoMsg();
       }

@@ -7,6 +7,7 @@ import type { HksCert } from '../../server/records/hks-cert-manager';
 import { certOpsHooks } from '../certops-hooks';
 import type { RepeatChoice } from '../types';
 import { CertOpsBase } from './cert-ops-base';
+import { getTargetToken } from './key-stores';
 import { NOTHING_RAN, runPostActions } from './post-actions';
 import { recover } from './recover';
 import { checkRecoveries } from './recover-check';
@@ -29,13 +30,14 @@ export class CertRecoverImpl extends CertOpsBase {
     runsScripts: boolean,
   ): Promise<void> {
     const matter = { type: 'recover', profile, userId: lost.userId, existingCert: lost } as const;
+    const token = getTargetToken(keyStoreIds);
     const result = await this.runAutomatically(matter, {
-      keyStoreIds,
+      token,
       getPinText: (asksEachTime) =>
         asksEachTime
           ? t('pin-pad.auto-recover-info-msg-subj', { subject: getSubjDnStr(lost.subjectMap) })
           : t('pin-pad.auto-recover-info-msg'),
-      run: ({ id: tokenId }) => this.recover({ tokenId, profileId: profile.id, hksCertId: lost.id }),
+      run: () => this.recover({ tokenId: token.id, profileId: profile.id, hksCertId: lost.id }),
     });
     const certificate = this.certMngr.get(result.certId, result.tokenId);
     if (result.success && certificate) {

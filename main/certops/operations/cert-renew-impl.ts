@@ -5,6 +5,7 @@ import { getSubjDnStr } from '../../pki/names';
 import type { HksCert } from '../../server/records/hks-cert-manager';
 import type { RepeatChoice } from '../types';
 import { CertOpsBase } from './cert-ops-base';
+import { getTargetToken } from './key-stores';
 import { renew } from './renew';
 import { checkRenewals, renewPending } from './renew-check';
 
@@ -30,14 +31,15 @@ export class CertRenewImpl extends CertOpsBase {
     keyStoreIds: readonly string[],
   ): Promise<void> {
     const matter = { type: 'renew', profile, userId: old.userId, existingCert: old } as const;
+    const token = getTargetToken(keyStoreIds);
     const result = await this.runAutomatically(matter, {
-      keyStoreIds,
+      token,
       getPinText: (asksEachTime) =>
         asksEachTime
           ? t('pin-pad.auto-renew-info-msg-subj', { subject: getSubjDnStr(old.subjectMap) })
           : t('pin-pad.auto-renew-info-msg'),
-      run: ({ id: tokenId }, options) =>
-        this.renew({ tokenId, profileId: profile.id, hksCertId: old.id, ...options }),
+      run: (options) =>
+        this.renew({ tokenId: token.id, profileId: profile.id, hksCertId: old.id, ...options }),
     });
     this.postNotifyAction(matter, result);
   }

@@ -1,4 +1,4 @@
-import type { CertOpsResult } from '../../../common/cert-ops-result';
+import { type CertOpsResult, isWaitingForApproval } from '../../../common/cert-ops-result';
 import { ActionStatus, ActionType } from '../../../common/enums';
 import { uniqueActionId } from '../../../common/notice';
 import type { Result } from '../../../common/result';
@@ -7,6 +7,7 @@ import { notices } from '../../core/notices';
 import { t } from '../../locales';
 import type { CertManager } from '../cert-manager';
 import { certOpsHooks } from '../certops-hooks';
+import { settle, takeTurn } from '../operations/turns';
 import type { OperationType } from '../types';
 
 const log = Logger.getLogger('CertMgmtService');
@@ -97,24 +98,25 @@ async function run(
     if (!tokenId) return failed('Invalid Request (parameter.tokenId is empty)');
     if (!nvp) return failed('');
     log.debug(`run():inputs = ${[...nvp.keys()].join(', ')}`);
-    result = await registry.enroll({
-      tokenId,
-      profileId: profileId!,
-      nvp,
-      tncAccepted: tncAccepted === true,
-    });
+    const choice = { tokenId, profileId: profileId!, nvp, tncAccepted: tncAccepted === true };
+    result = await takeTurn(() => registry.enroll(choice));
     settled = [uniqueActionId(ActionType.EnrollCertAction, profileId!)];
   } else {
     if (!tokenId || !profileId || !hksCertId) {
       return failed(`Invalid parameters tid= ${tokenId} pid= ${profileId} cid= ${hksCertId}`);
     }
     const choice = { tokenId, profileId, hksCertId, tncAccepted: tncAccepted === true };
-    result = await registry[type](choice);
+    result = await takeTurn(() => registry[type](choice));
     // Once the certificate is here, nobody needs to recover it either.
     settled = [ActionType.RenewCertAction, ActionType.RecoverKeyAction].map((action) =>
       uniqueActionId(action, hksCertId),
     );
   }
-  if (result.success) for (const uniqueId of settled) notices.removeUnique(uniqueId);
+  if (result.success || isWaitingForApproval(result)) {
+    for (const uniqueId of settled) {
+      settle(uniqueId);
+      notices.removeUnique(uniqueId);
+    }
+  }
   return { success: result.success, error: result.error, result };
 }

@@ -1,8 +1,10 @@
+import { isWaitingForApproval } from '../../../common/cert-ops-result';
 import type { ScriptInfo } from '../../../common/cert-profile';
 import type { CommandParameter } from '../../../common/commands';
 import type { PostActionOptions } from '../../../common/post-action';
 import { toCertProfile } from '../records/cert-profile';
 import type { CommandRunner } from './command-runner';
+import { IPCException } from './ipc-exception';
 
 type Operation<Name extends 'enroll' | 'renew' | 'recover' | 'resume'> = CommandParameter<Name>['operation'];
 
@@ -35,7 +37,9 @@ export const profileCalls = (commands: CommandRunner) => ({
     tncAccepted = false,
   ) {
     const parameter = { operation, profileId, tokenId, csr, nvp: toPairs(nvp), tncAccepted };
-    return (await commands.run('enroll', 'enroll', parameter)).result;
+    const { success, error, result } = await commands.exchange('enroll', 'enroll', parameter);
+    if (success || (result && isWaitingForApproval(result))) return result;
+    throw new IPCException('enroll', error ?? '');
   },
 
   async renew(

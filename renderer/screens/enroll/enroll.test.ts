@@ -96,7 +96,7 @@ it.each([
     message: 'Enrollment failed with error "Unknown error"',
   },
 ])('keeps the form after $name', async ({ result, message }) => {
-  window.answers.enroll = { result };
+  window.answers.enroll = { success: false, error: '', result };
   await open('Elliptic curve');
   await waitUntilReady(true);
   await page.click(SUBMIT);
