@@ -8,6 +8,8 @@ export class IPCMessage<From extends Sender = Sender, Parameter = Statements[Fro
   readonly created: string;
   readonly from: From;
   readonly parameter: Parameter;
+  /** The token that a window's request is about. Its id names a place, where another one may lie by now. */
+  readonly card?: MeantCard;
 
   private constructor(from: From, parameter: Parameter, event: string) {
     this.event = event;
@@ -36,6 +38,11 @@ export type WindowMessage = {
 }[keyof WindowMessages];
 
 export type Sender = keyof Statements;
+
+export interface MeantCard {
+  tokenId: string;
+  serialNumber: string;
+}
 
 /** What each sender can say. */
 type Statements = WindowMessages & {

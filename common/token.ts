@@ -1,4 +1,4 @@
-import type { UserType } from './enums';
+import { KeyStoreIds, type UserType } from './enums';
 
 /** A token as the windows and the local API get it: plain JSON. */
 export interface TokenRecord {
@@ -36,6 +36,10 @@ export interface TokenRecord {
   /** Seconds; 0 for no timed session. */
   loginSessionValidity: number;
 }
+
+/** Whether the program can give the token a new PIN without the old one. */
+export const canResetPin = (tokenId: string): boolean =>
+  [KeyStoreIds.HVSWKS, KeyStoreIds.YUBIKEY, KeyStoreIds.ETOKEN].some((id) => tokenId.includes(id));
 
 export type TokenStatus = '' | 'INACTIVE' | 'ACTIVE' | 'UNINITIALIZED';
 

@@ -2,6 +2,7 @@ import { isDeepStrictEqual } from 'node:util';
 import type { JobConfig } from '../../common/configuration';
 import { ActionType } from '../../common/enums';
 import { uniqueActionId } from '../../common/notice';
+import { runFor } from '../core/caller';
 import { ConfigManager } from '../core/config/config-manager';
 import { Logger } from '../core/logger';
 import { Misc } from '../core/misc';
@@ -154,7 +155,8 @@ export class JobManager {
 
   private async succeeds(job: JobConfig): Promise<boolean> {
     try {
-      await this.functionOf(job)();
+      // The timer may have been set while somebody's request was being served.
+      await runFor({ kind: 'schedule' }, this.functionOf(job));
       return true;
     } catch (error) {
       log.error(`run():${job.name} failed: ${Misc.getErrMsg(error)}`);

@@ -13,15 +13,24 @@ export interface Caller {
   readonly isForwarded?: boolean;
   /** Aborted when nobody waits for the answer any more. */
   readonly gone?: AbortSignal;
+  /** The tokens that lay in their places when the request came: by token id, their hashes. */
+  readonly places?: ReadonlyMap<string, string>;
 }
 
-const callers = new AsyncLocalStorage<Caller>();
+const callers = new AsyncLocalStorage<{ caller: Caller; turn: number }>();
+
+let lastTurn = 0;
 
 const USER: Caller = { kind: 'user' };
 
 /** Whoever has caused the work in which this is called, also where a lock has kept it waiting. */
-export const currentCaller = (): Caller => callers.getStore() ?? USER;
+export const currentCaller = (): Caller => callers.getStore()?.caller ?? USER;
+
+/** Requests count up as they come. What nobody has announced came before all others. */
+export const currentTurn = (): number => callers.getStore()?.turn ?? 0;
+
+export const latestTurn = (): number => lastTurn;
 
 export function runFor<T>(caller: Caller, work: () => T): T {
-  return callers.run(caller, work);
+  return callers.run({ caller, turn: ++lastTurn }, work);
 }

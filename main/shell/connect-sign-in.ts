@@ -1,5 +1,6 @@
 import { desktop } from '../../platform/desktop';
 import { CertMgmtService } from '../certops/cert-mgmt-service';
+import { runFor } from '../core/caller';
 import { t } from '../locales';
 import { connectSignInHooks } from '../server/sign-in/sign-in-hooks';
 import { AppContext } from './app-context';
@@ -24,9 +25,11 @@ export function connectSignIn(): void {
       });
       return button === 0;
     },
-    async checkCertificates() {
-      await CertMgmtService.getInstance().recoverCheck();
-      await CertMgmtService.getInstance().enrollCheck();
-    },
+    // Nobody waits for it.
+    checkCertificates: () =>
+      runFor({ kind: 'schedule' }, async () => {
+        await CertMgmtService.getInstance().recoverCheck();
+        await CertMgmtService.getInstance().enrollCheck();
+      }),
   });
 }

@@ -1,9 +1,11 @@
 import type { WindowMessage } from '../../common/ipc-message';
 import type { WindowRequests } from '../../common/window-request';
 import type { DesktopWindow } from '../../platform/desktop/types';
+import { runFor } from '../core/caller';
 import { Lock } from '../core/lock';
 import { toLogText } from '../core/log-text';
 import { Logger } from '../core/logger';
+import { TokenManager } from '../token/token-manager';
 import { AppContext } from './app-context';
 import type { IPCReply, IPCRequest, RequestClass } from './requests/request';
 
@@ -89,6 +91,8 @@ export class IPCClient {
       if (!isKnown) log.error(`exec():Unknown from=${message.from}`);
       throw new Error('Command not yet implemented');
     }
-    return new Request(message).execute();
+    // Windows are opened and loaded on behalf of others too.
+    const places = TokenManager.getInstance().getPlaces();
+    return runFor({ kind: 'user', places }, () => new Request(message).run());
   }
 }

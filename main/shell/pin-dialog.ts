@@ -1,18 +1,24 @@
 import { UserType } from '../../common/enums';
 import type { PinMessage, Sender } from '../../common/ipc-message';
 import { isRecord } from '../../common/is-record';
+import { canResetPin } from '../../common/token';
 import type { Unchecked } from '../../common/unchecked';
-import { CKR } from '../../platform/cryptoki/constants';
+import { CKF, CKR } from '../../platform/cryptoki/constants';
+import { isBusy } from '../../platform/cryptoki/running-calls';
 import type { Session } from '../../platform/cryptoki/session';
 import { desktop } from '../../platform/desktop';
 import type { DesktopWindow } from '../../platform/desktop/types';
+import { type Caller, currentCaller, currentTurn, latestTurn } from '../core/caller';
 import { ConfigManager } from '../core/config/config-manager';
 import { toLogText } from '../core/log-text';
 import { Logger } from '../core/logger';
 import { Misc } from '../core/misc';
+import { t } from '../locales';
 import type { Slot } from '../pkcs11/slot';
 import type { TokenInfo } from '../pkcs11/token-info';
+import type { BaseToken } from '../token/base-token';
 import { isPinRefusal } from '../token/pin-pad';
+import { assertSameCard } from '../token/same-card';
 import { sendUpdate } from '../token/send-update';
 import { tokenOfSlot } from '../token/token-of-slot';
 import { AppContext } from './app-context';
@@ -22,6 +28,10 @@ const log = Logger.getLogger('PINDialog');
 const WIDTH = 580;
 const HEIGHT = 360;
 const HEIGHT_WITH_INFO = 430;
+
+/** The window holds up all other work on its token. */
+const LONGEST_SILENCE_MS = 600_000;
+const LOOK_MS = 1000;
 
 const LOGGED_IN_ALREADY: unknown[] = [CKR.USER_ALREADY_LOGGED_IN, CKR.USER_ANOTHER_ALREADY_LOGGED_IN];
 
@@ -33,12 +43,15 @@ const SENDER: Sender = 'PinPad';
 
 /** Asks for a token's PIN in a window of its own, as often as it takes. The PIN goes straight into the login. */
 export class PINDialog {
-  private static infoMsg = '';
+  private static info: { text: string; caller: Caller } | undefined;
   /** The window last opened, while it is open. */
   static dialog: DesktopWindow | undefined;
+  /** By token hash, the latest request that had come when the user refused, or nobody answered. */
+  private static readonly refusals = new Map<string, number>();
 
   private loginSuccess = false;
   private failure: unknown;
+  private lastAnswerMs = Date.now();
 
   private constructor(
     private readonly session: Session<Slot>,
@@ -57,21 +70,25 @@ export class PINDialog {
     return new PINDialog(session, userType, tokenInfo, tokenId).login();
   }
 
-  /** A line above the token's data, in the next window only. */
+  /** A line above the token's data, in the next window of this caller only. */
   static setInfoMsg(text: string): void {
-    PINDialog.infoMsg = text;
+    PINDialog.info = { text, caller: currentCaller() };
   }
 
   static clearInfoMsg(): void {
-    PINDialog.infoMsg = '';
+    PINDialog.info = undefined;
   }
 
   private async login(): Promise<boolean> {
-    const infoMsg = PINDialog.infoMsg;
+    const caller = currentCaller();
+    const token = tokenOfSlot(this.session.slot);
+    if (caller.gone?.aborted || this.wasRefused(token, caller)) return true;
     // Since the token was loaded, wrong PINs may have locked it.
     this.token.update();
+    if (caller.kind === 'schedule' && this.isLocked) throw new Error(this.lockedText);
     const { label, manufacturerID } = this.token;
-    PINDialog.clearInfoMsg();
+    const infoMsg = PINDialog.info?.caller === caller ? PINDialog.info.text : '';
+    if (infoMsg) PINDialog.clearInfoMsg();
     log.debug(`login():${JSON.stringify({ label, manufacturerID, tokenId: this.tokenId, infoMsg })}`);
 
     const { showDevToolsOnPinPad } = AppContext.getInstance();
@@ -87,9 +104,11 @@ export class PINDialog {
     const stopListening = desktop().listen('pin', (message, sender) =>
       sender === window ? this.answer(message, window) : undefined,
     );
+    const stopWatching = this.watch(window, token, caller);
     const closed = new Promise<void>((resolve) => {
       window.on('closed', () => {
         stopListening();
+        stopWatching();
         if (PINDialog.dialog === window) PINDialog.dialog = undefined;
         AppContext.getInstance().setOverlay(false);
         resolve();
@@ -102,12 +121,51 @@ export class PINDialog {
       tokenLabel: label,
       manufacturerID,
       tokenState: String(this.pinFlags),
+      lockedMsg: this.lockedText,
       infoMsg,
     });
     if (!window.isDestroyed) window.focus();
     await closed;
     if (this.failure) throw this.failure;
-    return !this.loginSuccess;
+    if (this.loginSuccess) return false;
+    if (!caller.gone?.aborted) PINDialog.refusals.set(token.hash, latestTurn());
+    if (this.isLocked) throw new Error(this.lockedText);
+    return true;
+  }
+
+  /** Whoever refuses once has refused all that had come by then, but for what he asked for himself. */
+  private wasRefused({ hash }: BaseToken, { kind }: Caller): boolean {
+    return kind !== 'user' && currentTurn() <= (PINDialog.refusals.get(hash) ?? 0);
+  }
+
+  /** Closes the window once nobody needs its answer, or nobody gives one. */
+  private watch(window: DesktopWindow, token: BaseToken, { gone }: Caller): () => void {
+    const close = () => window.close();
+    gone?.addEventListener('abort', close);
+    const look = setInterval(() => {
+      if (Date.now() - this.lastAnswerMs > LONGEST_SILENCE_MS) return close();
+      if (isBusy(token.lib)) return;
+      try {
+        assertSameCard(token);
+      } catch (error) {
+        this.failure = error;
+        close();
+      }
+    }, LOOK_MS);
+    return () => {
+      gone?.removeEventListener('abort', close);
+      clearInterval(look);
+    };
+  }
+
+  private get isLocked(): boolean {
+    return (this.pinFlags & CKF.USER_PIN_LOCKED) !== 0;
+  }
+
+  /** Says what helps, where the program can do it. */
+  private get lockedText(): string {
+    const { label } = this.token;
+    return t(canResetPin(this.tokenId) ? 'error.pin-locked' : 'error.ckr.pin-locked', { label });
   }
 
   private refreshFlags(): void {
@@ -130,6 +188,7 @@ export class PINDialog {
 
   private async answer(message: unknown, window: DesktopWindow): Promise<void> {
     log.debug(`answer():${toLogText(message)}`);
+    this.lastAnswerMs = Date.now();
     const { event, from, parameter } = isRecord(message) ? message : {};
     if (event !== 'authentication' || from !== SENDER || !isRecord(parameter)) {
       log.error(`answer():Ignoring a message of the PIN window, event=${event}, from=${from}`);

@@ -390,7 +390,7 @@ describe('The running program', () => {
       const flags = window.sent.map(({ args }) => Number(args[1]) & 0x70000);
       expect(flags).toEqual([...Array(8).fill(0x10000), 0x30000, 0x50000]);
       type({ cancel: true });
-      expect(await login).toContain('canceled');
+      expect(String(await login)).toContain('PIN is locked');
       const again = token.login(UserType.USER, '').catch(() => 'cancelled');
       await eventually(() =>
         expect((PINDialog.dialog as RecordingWindow | undefined)?.loads).toHaveLength(1),

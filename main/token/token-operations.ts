@@ -36,8 +36,9 @@ export async function initToken(
 ): Promise<RestoreResult> {
   const token = manager.getToken(tokenId);
   if (token.status !== 'UNINITIALIZED') throw new Error(t('error.token-already-initialized'));
-  const result = await token.initToken(sopin, pin, label);
-  return { ...result, ...(await findReloaded(manager, token, label, result.error)) };
+  const newLabel = chooseLabel(token, label);
+  const result = await token.initToken(sopin, pin, newLabel);
+  return { ...result, ...(await findReloaded(manager, token, newLabel, result.error)) };
 }
 
 export async function resetPIN(
@@ -49,8 +50,14 @@ export async function resetPIN(
   keyAlgo?: string,
 ): Promise<ResetPinResult & RestoreResult> {
   const token = manager.getToken(tokenId);
-  const result = await token.resetPIN(sopin, pin, label, keyAlgo);
-  return { ...result, ...(await findReloaded(manager, token, label, result.error)) };
+  const newLabel = chooseLabel(token, label);
+  const result = await token.resetPIN(sopin, pin, newLabel, keyAlgo);
+  return { ...result, ...(await findReloaded(manager, token, newLabel, result.error)) };
+}
+
+/** The program tells the tokens of the software key store apart by their labels, so they keep them. */
+function chooseLabel(token: BaseToken, wanted: string): string {
+  return token instanceof HVLToken ? token.label : wanted;
 }
 
 /** The token has changed whatever its operation answered, so `success` stays as it was. */

@@ -1,4 +1,5 @@
 import { KeyStoreIds } from '../../common/enums';
+import { currentCaller } from '../core/caller';
 import type { KeyStore } from '../core/key-store';
 import { Logger } from '../core/logger';
 import { Misc } from '../core/misc';
@@ -31,12 +32,21 @@ export class TokenRegistry {
     return [...first.filter((token) => token !== undefined), ...others];
   }
 
-  /** Throws the text for the user when there is none. */
+  /** Throws the text for the user when there is none, or another one than when the caller's request came. */
   getToken(tokenId: string): BaseToken {
     const token = this.tokens.get(tokenId);
-    if (token) return token;
-    log.error(`getToken():Token Not Found for ${tokenId}`);
-    throw new Error(t('error.no-token-found', { ksIds: tokenId }));
+    if (!token) {
+      log.error(`getToken():Token Not Found for ${tokenId}`);
+      throw new Error(t('error.no-token-found', { ksIds: tokenId }));
+    }
+    const meant = currentCaller().places?.get(tokenId);
+    if (meant !== undefined && meant !== token.hash) throw new Error(t('error.token-exchanged'));
+    return token;
+  }
+
+  /** For the caller of a request that names a token by its id, which is a place. */
+  getPlaces(): Map<string, string> {
+    return new Map([...this.tokens].map(([id, { hash }]) => [id, hash]));
   }
 
   getDeviceToken(): DeviceToken | undefined {

@@ -157,7 +157,8 @@ function callerOf({ headers, socket }: Request, res: Response): Caller {
     if (!res.writableFinished) gone.abort();
   });
   const isForwarded = socket.localPort !== APIDispatcher.getInstance().port;
-  return { kind: 'client', origin: headers.origin, isForwarded, gone: gone.signal };
+  const places = TokenManager.getInstance().getPlaces();
+  return { kind: 'client', origin: headers.origin, isForwarded, gone: gone.signal, places };
 }
 
 function withContext(command: string, parameter: unknown, req: Request): unknown {

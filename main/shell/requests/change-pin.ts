@@ -3,6 +3,7 @@ import type { Unchecked } from '../../../common/unchecked';
 import type { PinChangeRequest } from '../../../common/window-request';
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
+import { t } from '../../locales';
 import type { BaseToken } from '../../token/base-token';
 import { removePinStatusFile } from '../../token/kinds/pin-status';
 import { logInForChange, pinValidationFailed } from '../../token/ops/pins';
@@ -31,9 +32,13 @@ export async function changePin(token: BaseToken, parameter: Unchecked<PinChange
   await token.withLock(async () => {
     for (const change of changes) await prove(token, change);
   });
-  for (const { label, oldPin, newPin, userType: who } of changes) {
-    const { success, error } = await token.changePIN(oldPin, newPin, who);
-    if (!success) throw new Error(`Failed to change ${label} PIN: ${error}`);
+  let earlier: PinChange | undefined;
+  for (const change of changes) {
+    const { success, error } = await token.changePIN(change.oldPin, change.newPin, change.userType);
+    if (!success) {
+      throw new Error(`Failed to change ${change.label} PIN: ${error}${await takeBack(token, earlier)}`);
+    }
+    earlier = change;
   }
   if (isBoth) removePinStatusFile(token.label);
 }
@@ -47,6 +52,13 @@ function readChange(label: string, userType: UserType, parameter: Unchecked<PinC
     throw new Error(`${label} old and new PINs are required`);
   }
   return { label, userType, oldPin, newPin };
+}
+
+/** Gives what the user must know: the token's rules may refuse a PIN that it had before. */
+async function takeBack(token: BaseToken, change: PinChange | undefined): Promise<string> {
+  if (!change) return '';
+  const { success } = await token.changePIN(change.newPin, change.oldPin, change.userType);
+  return success ? '' : ` ${t('error.admin-pin-changed')}`;
 }
 
 async function prove(token: BaseToken, { userType, oldPin }: PinChange): Promise<void> {

@@ -1,10 +1,15 @@
+import type { MeantCard } from '../../../common/ipc-message';
 import type { Unchecked } from '../../../common/unchecked';
 import type { WindowRequest } from '../../../common/window-request';
 import { toLogText } from '../../core/log-text';
+import { Misc } from '../../core/misc';
+import { t } from '../../locales';
+import { TokenManager } from '../../token/token-manager';
 
 /** A window's request. What `parameter` holds beside its type is the sender's word: each class checks it. */
 export interface IPCRequest {
   from: string;
+  card?: Unchecked<MeantCard>;
   parameter?: { type?: string; event?: string } & Record<string, unknown>;
 }
 
@@ -33,6 +38,17 @@ export abstract class IPCCmd {
 
   abstract execute(): Promise<IPCReply>;
 
+  /** Refuses what is meant for another card than the one that lies there now. */
+  async run(): Promise<IPCReply> {
+    const { card } = this.ipcMsg;
+    try {
+      if (card) assertPresent(card);
+    } catch (error) {
+      return this.failed(Misc.getErrMsg(error));
+    }
+    return this.execute();
+  }
+
   /** The work for this request's event, if there is one. */
   protected pick<Table extends object>(events: Table): Table[keyof Table] | undefined {
     const event = this.ipcMsg.parameter?.event ?? '';
@@ -50,4 +66,9 @@ export abstract class IPCCmd {
   private repeatRequest(): IPCRequest {
     return JSON.parse(toLogText(this.ipcMsg));
   }
+}
+
+function assertPresent({ tokenId, serialNumber }: Unchecked<MeantCard>): void {
+  const { tokenInfo } = TokenManager.getInstance().getToken(String(tokenId));
+  if (tokenInfo.serialNumber !== serialNumber) throw new Error(t('error.token-exchanged'));
 }

@@ -104,7 +104,7 @@ export class HVSWModule extends HWModule {
     const crypto = await token.load(keyStore, slot.index);
     crypto.setModule(this);
     crypto.setSlot(slot);
-    Object.assign(token, { status: 'ACTIVE', available: true, crypto });
+    Object.assign(token, { status: 'ACTIVE', available: true, crypto, hash: token.calcHash() });
     crypto.setToken(token);
     try {
       return (await token.initToken(sopin, pin, label)).success;

@@ -6,6 +6,7 @@ import { t } from '../../locales';
 import type { Crypto } from '../../pkcs11/crypto';
 import type { BaseToken } from '../base-token';
 import { failed, succeeded } from '../outcome';
+import { hasSession } from '../replace-token';
 import { tokenHooks } from '../token-hooks';
 
 const log = Logger.getLogger('BaseToken');
@@ -155,7 +156,8 @@ export async function logout(token: BaseToken, userType?: UserType): Promise<Res
     token.crypto.logout();
   } catch (error) {
     log.error(`logout():Caught Exception = ${error}`);
-    return failed(Misc.getErrMsg(error));
+    // The login has ended with its session.
+    if (hasSession(token)) return failed(Misc.getErrMsg(error));
   }
   forgetLogin(token);
   await reloadCertificates(token);

@@ -9,6 +9,7 @@ import { t } from '../../locales';
 import type { Crypto } from '../../pkcs11/crypto';
 import type { BaseToken } from '../base-token';
 import { failed } from '../outcome';
+import { assertSameCard } from '../same-card';
 import { sendUpdate } from '../send-update';
 import { runLocked } from './locked-work';
 import { forgetLogin, withLoginTurn } from './login';
@@ -90,6 +91,7 @@ export async function initToken(
   if (lengthError) return failed(lengthError);
 
   const initialize = async () => {
+    assertSameCard(token);
     crypto.slot.closeAll();
     forgetLogin(token);
     await crypto.slot.initToken(sopin, label);
@@ -124,5 +126,6 @@ async function setUserPin({ session }: Crypto, sopin: string, pin: string): Prom
     endLogin();
     throw error;
   }
-  session.logout();
+  // The token has both PINs by now, whatever becomes of this login.
+  endLogin();
 }

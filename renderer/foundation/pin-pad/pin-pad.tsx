@@ -73,6 +73,8 @@ export default function PinPad() {
   if (!isReady) return null;
   const isLocked = state === 'locked';
   const infoMsg = query.get('infoMsg');
+  // The main process knows what helps.
+  const stateText = (isLocked && query.get('lockedMsg')) || (texts[state] && t(texts[state]));
   const details = new Map([
     ...(infoMsg ? [[`${t('pin-pad.label.info')}:`, infoMsg] as const] : []),
     [`${t('token.label')}:`, query.get('tokenLabel')],
@@ -87,7 +89,7 @@ export default function PinPad() {
         placeHolder="PIN"
         isDisabled={isLocked || isWaiting}
         handleChange={({ target }) => setEmpty(target.value === '')}
-        error={isWaiting ? '' : texts[state] && t(texts[state])}
+        error={isWaiting ? '' : stateText}
       />
       <div className="pin-pad-buttons">
         <Button type="button" buttonType="secondary" onClick={() => send(true, '')}>

@@ -1,5 +1,5 @@
 import { KeyStoreIds, KeyTypeStr, UserType } from '../../../common/enums';
-import type { TokenRecord } from '../../../common/token';
+import { canResetPin, type TokenRecord } from '../../../common/token';
 import { recordClass } from './record-class';
 import * as algorithms from './token-algorithms';
 
@@ -63,7 +63,7 @@ export class TokenDto extends recordClass<TokenRecord>() {
   }
 
   allowChangePIN(): boolean {
-    return (this.isHVL() && this.isInitialized()) || this.isYubiKey() || this.isEtoken();
+    return this.isInitialized() && canResetPin(this.id);
   }
 
   /** A token that wants a new PIN first lets nobody log in. */
