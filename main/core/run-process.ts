@@ -38,6 +38,8 @@ export interface Launch {
 export const MAX_BUFFER_SIZE = 20 * 1024 * 1024;
 
 const WATCHDOG_DELAY_MS = 50;
+/** After its end a command's last output arrives at once, unless it has left a program running that holds the streams. */
+const LAST_OUTPUT_MS = 500;
 /** What ignores its time-out is ended by force after this time. */
 const KILL_DELAY_MS = 1000;
 
@@ -100,13 +102,16 @@ export async function runProcess(
       log.error(`exec(): Child ERROR=${mask(error.message)}`);
       settle(notRun(Misc.getErrMsg(error)));
     });
-    child.on('close', (code, signal) => {
+    const end = (code: number | null, signal: NodeJS.Signals | null) => {
       log.info(`exec(): Child CLOSE code=${code}, signal=${signal} , pid=${child.pid}`);
       const output = { error: stderr().trim(), stdout: stdout().trim() };
       // A command may answer the signal with an exit code of its own, even with 0.
       if (isTimedOut) settle({ success: false, ...output, signal: 'SIGTERM' });
       else settle({ success: code === 0, ...output, code: code ?? undefined, signal: signal ?? undefined });
-    });
+    };
+    child.on('close', end);
+    // What is in the pipes is read before `setImmediate`, however late the timer goes off.
+    child.on('exit', (...how) => timers.push(setTimeout(() => setImmediate(end, ...how), LAST_OUTPUT_MS)));
   });
 }
 
@@ -114,16 +119,24 @@ export function notRun(error: string): CmdResponse {
   return { success: false, error, stdout: '', code: -1 };
 }
 
-/** Gathers a stream up to a limit. What comes after it is read and dropped, so that the command can end. */
+/**
+ * Gathers a stream up to a limit, or until its text is asked for. What comes after that is read and dropped: whoever
+ * writes it must not wait, or end for want of a reader.
+ */
 function collect(stream: NodeJS.ReadableStream | null, limit: number, name: string): () => string {
-  const chunks: Buffer[] = [];
+  let chunks: Buffer[] = [];
   let room = limit;
   stream?.on('data', (chunk: Buffer) => {
     if (room > 0) chunks.push(chunk.subarray(0, room));
     if (room >= 0 && chunk.length > room) log.warn(`exec(): ${name} is cut after ${limit} bytes`);
     room = chunk.length > room ? -1 : room - chunk.length;
   });
-  return () => new StringDecoder('utf8').write(Buffer.concat(chunks));
+  return () => {
+    const text = new StringDecoder('utf8').write(Buffer.concat(chunks));
+    chunks = [];
+    room = -1;
+    return text;
+  };
 }
 
 /** The force comes whether or not the command itself has gone by then: its children may have stayed. */

@@ -110,6 +110,14 @@ describe('on this system', () => {
     expect(response).toEqual({ success: true, stdout: 'x'.repeat(1000), error: 'done', code: 0 });
   });
 
+  it('waits for the end of a command, not for that of a program which it leaves running', async () => {
+    const response = await shellExec.runCmd('sleep 30 & echo $!', { options: { timeout: 20_000 } });
+    expect(response).toMatchObject({ success: true, code: 0 });
+    const left = Number(response.stdout);
+    expect(isRunning(left)).toBe(true);
+    process.kill(left);
+  });
+
   it('ends a command at its time-out and keeps what it has written', async () => {
     const started = Date.now();
     const response = await shellExec.runCmd('echo begun; sleep 20; echo ended', {

@@ -7,6 +7,8 @@ import { Misc } from '../core/misc';
 /** Far above any real file, and still decoded within a second. */
 const LIMITS = { maxNodes: 50_000, maxContentLength: 256 * 1024 * 1024, parseEmbedded: false };
 
+const BYTE_ORDER_MARK = Buffer.from('\uFEFF');
+
 /**
  * The DER of a file, given as base64 of its bytes or as the PEM text itself. `armour` tells a PEM text by its
  * first line.
@@ -16,7 +18,10 @@ export function fileToDer(
   armour: RegExp,
   removeArmour: (text: string) => string,
 ): Uint8Array<ArrayBuffer> {
-  const bytes = Misc.base64ToUint8Array(removeArmour(file));
+  const whole = Misc.base64ToUint8Array(removeArmour(file));
+  // Windows editors like to put one before a text.
+  const hasMark = BYTE_ORDER_MARK.equals(whole.subarray(0, BYTE_ORDER_MARK.length));
+  const bytes = hasMark ? whole.subarray(BYTE_ORDER_MARK.length) : whole;
   if (!Misc.isAscii(bytes)) return bytes;
   const text = Buffer.from(bytes).toString('latin1');
   return armour.test(text) ? Misc.base64ToUint8Array(removeArmour(text)) : bytes;

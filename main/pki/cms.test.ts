@@ -97,6 +97,7 @@ describe('a message signed by openssl', () => {
     for (const text of [cms, cms.replaceAll(' CMS-', ' PKCS7-')]) {
       expect((await CMS.verify(text, false)).success).toBe(true);
       expect((await CMS.verify(base64(text), false)).success).toBe(true);
+      expect((await CMS.verify(base64(`\uFEFF${text}`), false)).success).toBe(true);
     }
   });
 });

@@ -5,6 +5,8 @@ import { shellExec } from '../../core/shell-exec';
 import { t } from '../../locales';
 
 const ERROR_MESSAGE_TIMEOUT_MS = 10_000;
+/** The text is kept with the failed run, and shown to the user. */
+const LONGEST_ERROR = 2_000;
 
 /** Scripts go on after an error of this kind, and many then end with exit code 0. */
 const CRITICAL_ERRORS: Record<string, RegExp> = {
@@ -39,7 +41,7 @@ export async function executeScript(
   const error = stderr || t('error.postscript.unknown-error');
   const isPowerShell = kind === 'ps1' && platform.toLowerCase() === 'win';
   const readable = isPowerShell ? error.split('\r\n', 1)[0] : await askForMessage(path, code, locale);
-  return { ...outcome, exitCode: code, error: readable || error };
+  return { ...outcome, exitCode: code, error: (readable || error).slice(0, LONGEST_ERROR) };
 }
 
 /** A script may say in the user's language what one of its exit codes means. */
