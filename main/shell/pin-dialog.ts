@@ -4,6 +4,7 @@ import { isRecord } from '../../common/is-record';
 import { canResetPin } from '../../common/token';
 import type { Unchecked } from '../../common/unchecked';
 import { CKF, CKR } from '../../platform/cryptoki/constants';
+import { Pkcs11Error } from '../../platform/cryptoki/error';
 import { isBusy } from '../../platform/cryptoki/running-calls';
 import type { Session } from '../../platform/cryptoki/session';
 import { desktop } from '../../platform/desktop';
@@ -51,7 +52,7 @@ export class PINDialog {
 
   private loginSuccess = false;
   private failure: unknown;
-  private lastAnswerMs = Date.now();
+  private lastAnswerMs = performance.now();
 
   private constructor(
     private readonly session: Session<Slot>,
@@ -143,11 +144,13 @@ export class PINDialog {
     const close = () => window.close();
     gone?.addEventListener('abort', close);
     const look = setInterval(() => {
-      if (Date.now() - this.lastAnswerMs > LONGEST_SILENCE_MS) return close();
+      if (performance.now() - this.lastAnswerMs > LONGEST_SILENCE_MS) return close();
       if (isBusy(token.lib)) return;
       try {
         assertSameCard(token);
       } catch (error) {
+        // The card may be busy: the next look tells.
+        if (error instanceof Pkcs11Error) return;
         this.failure = error;
         close();
       }
@@ -188,7 +191,7 @@ export class PINDialog {
 
   private async answer(message: unknown, window: DesktopWindow): Promise<void> {
     log.debug(`answer():${toLogText(message)}`);
-    this.lastAnswerMs = Date.now();
+    this.lastAnswerMs = performance.now();
     const { event, from, parameter } = isRecord(message) ? message : {};
     if (event !== 'authentication' || from !== SENDER || !isRecord(parameter)) {
       log.error(`answer():Ignoring a message of the PIN window, event=${event}, from=${from}`);

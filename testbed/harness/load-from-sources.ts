@@ -8,6 +8,9 @@ import type { Cryptoki, Handle } from '../../platform/cryptoki/types';
 /** The file from which the library of a device learns what is plugged in. */
 export const settingsOf = (library: string) => join(parse(library).dir, `${parse(library).name}.json`);
 
+/** Readers that a test has made, by their library's path. Each gives the library of the card that lies in it now. */
+export const cardReaders = new Map<string, () => Cryptoki>();
+
 /**
  * For tests, in place of the loader of libraries: the sources of the software key store play it and the devices,
  * so that nothing must be built first. Other libraries load as ever.
@@ -16,7 +19,12 @@ export const loadFromSources = async (original: () => Promise<typeof load>): Pro
   const { loadCryptoki } = await original();
   return {
     loadCryptoki: (path) => {
-      if (existsSync(settingsOf(path))) return withFewSessionHandles(createCryptoki(path));
+      const reader = cardReaders.get(path);
+      if (reader) return withFewSessionHandles(reader);
+      if (existsSync(settingsOf(path))) {
+        const library = createCryptoki(path);
+        return withFewSessionHandles(() => library);
+      }
       return path.includes('hvswkeystore') ? createCryptoki(path) : loadCryptoki(path);
     },
   };
@@ -26,9 +34,9 @@ export const loadFromSources = async (original: () => Promise<typeof load>): Pro
 const SLOT_CALLS = /^C_(Initialize|Finalize|Get(Info|Slot|Token|Mechanism)|InitToken|CloseAllSessions)/;
 
 /** Like the libraries of many devices, this one gives the handle of a session that has ended to the next one. */
-function withFewSessionHandles(library: Cryptoki): Cryptoki {
-  const sessions: Handle[] = [];
-  const isOpen = (session: Handle) => {
+function withFewSessionHandles(present: () => Cryptoki): Cryptoki {
+  const sessions: { library: Cryptoki; session: Handle }[] = [];
+  const isOpen = ({ library, session }: (typeof sessions)[number]) => {
     try {
       return library.C_GetSessionInfo(session) !== undefined;
     } catch {
@@ -36,18 +44,27 @@ function withFewSessionHandles(library: Cryptoki): Cryptoki {
     }
   };
   const open: Cryptoki['C_OpenSession'] = (slot, flags) => {
+    const library = present();
     const session = library.C_OpenSession(slot, flags);
     const ended = sessions.findIndex((each) => !isOpen(each));
     const place = ended < 0 ? sessions.length : ended;
-    sessions[place] = session;
+    sessions[place] = { library, session };
     return toHandle(place);
   };
   const get = (_: Cryptoki, name: string) => {
-    const member: unknown = Reflect.get(library, name);
+    const member: unknown = Reflect.get(present(), name);
     if (name === 'C_OpenSession') return open;
     if (typeof member !== 'function') return member;
-    if (!name.startsWith('C_') || SLOT_CALLS.test(name)) return member.bind(library);
-    return (session: Handle, ...args: unknown[]) => member(sessions[session.readUInt32BE(4)], ...args);
+    if (!name.startsWith('C_') || SLOT_CALLS.test(name)) {
+      return (...args: unknown[]) => {
+        const library = present();
+        return Reflect.get(library, name).apply(library, args);
+      };
+    }
+    return (handle: Handle, ...args: unknown[]) => {
+      const { library, session } = sessions[handle.readUInt32BE(4)]!;
+      return Reflect.get(library, name)(session, ...args);
+    };
   };
   return new Proxy({} as Cryptoki, { get });
 }

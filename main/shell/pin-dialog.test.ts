@@ -1,0 +1,151 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { UserType } from '../../common/enums';
+import { useDesktop } from '../../platform/desktop';
+import { RecordingDesktop, type RecordingWindow } from '../../platform/desktop/recording';
+import { type CardReader, makeReader } from '../../testbed/harness/card-reader';
+import { configure, keyStore } from '../../testbed/harness/key-stores';
+import { PIN } from '../../testbed/harness/tokens';
+import { type Caller, runFor } from '../core/caller';
+import { TokenManager } from '../token/token-manager';
+import { connectTokens } from './connect-tokens';
+
+vi.mock(import('../../platform/cryptoki/load'), async (original) =>
+  (await import('../../testbed/harness/load-from-sources')).loadFromSources(original),
+);
+vi.stubEnv('NODE_ENV', 'development');
+vi.stubEnv('HKW_PLATFORM', 'mac');
+
+const desktop = new RecordingDesktop();
+useDesktop(desktop);
+connectTokens();
+const manager = TokenManager.getInstance();
+
+const HOUR_MS = 3_600_000;
+const CANCELED = { success: false, error: 'User canceled the login operation.' };
+
+let reader: CardReader;
+
+beforeEach(async ({ task }) => {
+  desktop.windows.length = 0;
+  reader = makeReader(`reader-${task.id}`, ['Card A', 'Card B']);
+  reader.insert('Card A');
+  configure(keyStore('ETOKEN', reader.library));
+  await manager.start();
+  // The clock of the watch over the windows; everything else goes on by itself.
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'performance'] });
+  return () => manager.stop();
+});
+afterEach(() => void vi.useRealTimers());
+
+/** Asks for the PIN of the card in the reader. */
+const ask = (caller: Caller) => runFor(caller, () => manager.login('ETOKEN-0', UserType.USER, ''));
+const nextWindow = async (): Promise<RecordingWindow> => {
+  await vi.waitFor(() => expect(desktop.openWindows).toHaveLength(1));
+  return desktop.openWindows[0]!;
+};
+const type = (window: RecordingWindow, pin: string) =>
+  desktop.receive(
+    'pin',
+    { from: 'PinPad', event: 'authentication', parameter: { type: 'Pin', pin } },
+    window,
+  );
+
+describe('The PIN window', () => {
+  const gone = new AbortController();
+  it.each<{ name: string; caller: Caller; happen(): void; error: string }>([
+    {
+      name: 'the page that asked is closed',
+      caller: { kind: 'client', gone: gone.signal },
+      happen: () => gone.abort(),
+      error: CANCELED.error,
+    },
+    {
+      name: 'another card lies in the reader',
+      caller: { kind: 'user' },
+      happen() {
+        reader.insert('Card B');
+        vi.advanceTimersByTime(2000);
+      },
+      error: 'Another token has taken its place. Nothing was changed.',
+    },
+    {
+      name: 'the card is pulled out',
+      caller: { kind: 'user' },
+      happen() {
+        reader.eject();
+        vi.advanceTimersByTime(2000);
+      },
+      error: 'No token found for ETOKEN-0. Ensure the token is inserted or enabled in Halvern Keyward.',
+    },
+    {
+      name: 'nobody answers',
+      caller: { kind: 'schedule' },
+      happen: () => vi.advanceTimersByTime(HOUR_MS),
+      error: CANCELED.error,
+    },
+  ])('closes by itself when $name', async ({ caller, happen, error }) => {
+    const login = ask(caller);
+    const window = await nextWindow();
+    vi.advanceTimersByTime(60_000);
+    expect(window.isDestroyed).toBe(false);
+    happen();
+    expect(await login).toEqual({ success: false, error });
+    expect(desktop.openWindows).toEqual([]);
+  });
+});
+
+describe('No PIN window opens', () => {
+  it('for a page that is closed by the time of its turn', async () => {
+    const page = new AbortController();
+    const first = ask({ kind: 'client' });
+    const second = ask({ kind: 'client', gone: page.signal });
+    const window = await nextWindow();
+    page.abort();
+    type(window, PIN);
+    expect((await first).success).toBe(true);
+    await manager.logout('ETOKEN-0', UserType.USER);
+    expect(await ask({ kind: 'client', gone: page.signal })).toEqual(CANCELED);
+    expect(await second).toMatchObject({ success: false });
+    expect(desktop.windows).toHaveLength(1);
+  });
+
+  it('for what had asked before the user refused, but for a later request and for what he asks himself', async () => {
+    const waiting = Array.from({ length: 5 }, () => ask({ kind: 'client' }));
+    const own = ask({ kind: 'user' });
+    (await nextWindow()).close();
+    expect(await Promise.all(waiting)).toEqual(Array(5).fill(CANCELED));
+    (await nextWindow()).close();
+    expect(await own).toEqual(CANCELED);
+    expect(desktop.windows).toHaveLength(2);
+
+    const later = ask({ kind: 'client' });
+    type(await nextWindow(), PIN);
+    expect(await later).toEqual({ success: true, error: '' });
+  });
+
+  it('a second time in a check that has met one refusal', async () => {
+    const check = runFor({ kind: 'schedule' }, async () => {
+      const results = [];
+      for (let lost = 0; lost < 3; lost++) results.push(await manager.login('ETOKEN-0', UserType.USER, ''));
+      return results;
+    });
+    (await nextWindow()).close();
+    expect(await check).toEqual(Array(3).fill(CANCELED));
+    expect(desktop.windows).toHaveLength(1);
+  });
+});
+
+it('A locked PIN opens no window for a check, and everybody learns what helps', async () => {
+  for (let tries = 1; tries <= 10; tries++) await manager.login('ETOKEN-0', UserType.USER, 'wrong-5678');
+  const locked = {
+    success: false,
+    error: expect.stringMatching(/^The PIN of "Card A" is locked\. .*"Reset PIN"\.$/),
+  };
+  expect(await ask({ kind: 'schedule' })).toEqual(locked);
+  expect(desktop.windows).toEqual([]);
+  const login = ask({ kind: 'client' });
+  const window = await nextWindow();
+  await vi.waitFor(() => expect(window.loads).toMatchObject([{ lockedMsg: locked.error }]));
+  window.close();
+  expect(await login).toEqual(locked);
+});
