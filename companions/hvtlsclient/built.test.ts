@@ -8,6 +8,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { Readable } from 'node:stream';
 import type { TLSSocket } from 'node:tls';
+import { gzipSync } from 'node:zlib';
 import { build } from 'vite';
 import { afterEach, beforeAll, describe, expect, it } from 'vitest';
 import { startForwardProxy } from '../../testbed/world/forward-proxy';
@@ -191,6 +192,17 @@ it('gives what has come of an answer that breaks off', async () => {
   const { code, stdout } = await run({ ...address, port: server.port, chain: root.cert });
   expect(code).toBe(0);
   expect(JSON.parse(stdout)).toEqual({ status: '200', body: Buffer.from('{"a":').toString('base64') });
+});
+
+it('unpacks an answer that was packed unasked', async () => {
+  const server = await startServer(serverKey, (_, response) => {
+    response.writeHead(200, { 'Content-Encoding': 'gzip' }).end(gzipSync('{"a":1}'));
+  });
+  closing.push(server);
+  expect(answerOf(await run({ ...address, port: server.port, chain: root.cert }))).toEqual({
+    status: '200',
+    body: { a: 1 },
+  });
 });
 
 it('ends an endless answer', async () => {

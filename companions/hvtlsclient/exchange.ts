@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { type IncomingMessage, request } from 'node:http';
 import type { Socket } from 'node:net';
+import { unpacked } from '../../platform/network/unpacked';
 import type { Options } from './options';
 
 /** The caller keeps no more of the output. A server that goes on for ever would fill the memory. */
@@ -32,7 +33,7 @@ async function readAnswer(response: IncomingMessage): Promise<Answer> {
   const chunks: Buffer[] = [];
   let length = 0;
   try {
-    for await (const chunk of response) {
+    for await (const chunk of unpacked(response)) {
       chunks.push(chunk);
       length += chunk.length;
       if (length > LONGEST_BODY) break;

@@ -86,6 +86,8 @@ export abstract class CacheManager<T extends { id: string }> extends Manager {
 
   private async refreshAll(): Promise<void> {
     log.info('_getAll():Refreshing all cache');
+    // An empty answer from before says nothing of now, also when this one fails.
+    if (this.cache.size() === 0) this.lastRefresh = undefined;
     const items = await this.refresh();
     // Looked at before anything is dropped: one bad record must not cost all the good ones.
     if (items.some((item) => !item.id)) {

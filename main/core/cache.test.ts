@@ -196,6 +196,15 @@ describe('a manager', () => {
     expect(restarted.getLastRefresh()).toEqual(new Date(1_700_000_000_000));
   });
 
+  it('asks again when an empty answer was to be replaced and the refresh has failed', async () => {
+    const manager = new TestManager();
+    await manager._getAll(true);
+    manager.refresh.mockRejectedValueOnce(new Error('offline'));
+    await expect(manager._getAll(true)).rejects.toThrow('offline');
+    manager.refresh.mockResolvedValueOnce([{ id: 'a' }]);
+    expect(await manager._getAll(false, true)).toHaveLength(1);
+  });
+
   it('lets a second refresh wait for the first', async () => {
     const manager = new TestManager();
     let running = 0;

@@ -2,6 +2,7 @@ import { type IncomingMessage, request } from 'node:http';
 import { connect, isIP, type Socket } from 'node:net';
 import type { Duplex } from 'node:stream';
 import tls, { type SecureContext, type TLSSocket } from 'node:tls';
+import { forgetAuthorities, ownAuthorities } from './authorities';
 import { NetError } from './net-error';
 
 /** A connection on which nothing moves for so long is given up, whatever the caller allows. */
@@ -32,22 +33,22 @@ export function openSocket({
 }
 
 /** Any certificate passes: the caller checks it before anything is sent. */
-export function encrypt(socket: Duplex, host: string): Promise<TLSSocket> {
+export async function encrypt(socket: Duplex, host: string): Promise<TLSSocket> {
+  const secureContext = trustIn(await ownAuthorities());
+  if (socket.destroyed) throw new NetError('ERR_CONNECTION_RESET');
   return new Promise((resolve, reject) => {
-    const encrypted = tls.connect({
-      socket,
-      host,
-      servername: isIP(host) ? '' : host,
-      rejectUnauthorized: false,
-      secureContext: systemTrust(),
-    });
+    const servername = isIP(host) ? '' : host;
+    const encrypted = tls.connect({ socket, host, servername, rejectUnauthorized: false, secureContext });
     // The plain socket no longer sees what moves.
     if ('setTimeout' in socket) (socket as Socket).setTimeout(0);
     limitIdle(encrypted);
     encrypted.on('error', reject);
     // A peer that hangs up in the middle of the handshake causes no error by itself.
     encrypted.once('close', () => reject(new NetError('ERR_CONNECTION_RESET')));
-    encrypted.once('secureConnect', () => resolve(encrypted));
+    encrypted.once('secureConnect', () => {
+      if (!encrypted.authorized) forgetAuthorities();
+      resolve(encrypted);
+    });
   });
 }
 
@@ -70,13 +71,15 @@ export function openTunnel(
   });
 }
 
-let trust: SecureContext | undefined;
+let trust: { own: string[]; context: SecureContext } | undefined;
 
-/** The roots of the operating system beside the usual ones, where the runtime can read them (Node.js 22.15). */
-function systemTrust(): SecureContext | undefined {
-  const { getCACertificates: read } = tls as { getCACertificates?: (type: 'default' | 'system') => string[] };
-  if (read) trust ??= tls.createSecureContext({ ca: [...read('default'), ...read('system')] });
-  return trust;
+/** Making it takes 70 ms, so it is kept. Nothing where only the usual authorities are trusted. */
+function trustIn(own: string[]): SecureContext | undefined {
+  if (own.length === 0) return undefined;
+  if (trust?.own !== own) {
+    trust = { own, context: tls.createSecureContext({ ca: [...tls.rootCertificates, ...own] }) };
+  }
+  return trust.context;
 }
 
 function limitIdle(socket: Socket, timeoutMs = IDLE_LIMIT_MS): void {

@@ -21,6 +21,11 @@ export interface NetRequest {
   body?: Uint8Array;
   signal?: AbortSignal;
   /**
+   * What a request may become that the answer sends elsewhere: the same as in a browser unless given. "secured" also
+   * sends it on as it is when the host itself wants it encrypted; with "none" the answer stands.
+   */
+  redirects?: 'secured' | 'none';
+  /**
    * Asked whenever a proxy or a server wants credentials, again when it refused them. Without an answer the
    * refusal stands; an error fails the request.
    */
@@ -31,12 +36,17 @@ export interface NetRequest {
 export function redirected(request: NetRequest, response: IncomingMessage): Partial<NetRequest> | undefined {
   const { statusCode = 0, headers } = response;
   if (![301, 302, 303, 307, 308].includes(statusCode) || !headers.location) return undefined;
+  if (request.redirects === 'none') return undefined;
   const from = new URL(request.url);
   const to = new URL(headers.location, from);
   if (to.protocol !== 'http:' && to.protocol !== 'https:') throw new NetError('ERR_UNSAFE_REDIRECT');
   const changes: Partial<NetRequest> = { url: to.href };
+  const isSecured = from.protocol === 'http:' && to.protocol === 'https:' && to.hostname === from.hostname;
+  const staysWhole = request.redirects === 'secured' && isSecured;
   const dropsBody =
-    statusCode === 303 ? request.method !== 'HEAD' : statusCode < 303 && request.method === 'POST';
+    statusCode === 303
+      ? request.method !== 'HEAD'
+      : !staysWhole && statusCode < 303 && request.method === 'POST';
   if (dropsBody) Object.assign(changes, { method: 'GET', body: undefined });
   if (to.origin !== from.origin || dropsBody) {
     changes.headers = Object.fromEntries(

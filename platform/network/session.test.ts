@@ -11,7 +11,7 @@ import { afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vite
 import { startCpuClock } from '../../testbed/harness/cpu-clock';
 import { type Identity, issue, toDer } from '../../testbed/world/certificates';
 import { type ForwardProxy, type ProxyOptions, startForwardProxy } from '../../testbed/world/forward-proxy';
-import { type CertificateCheck, type LoginRequest, NetworkSession } from './index';
+import { type CertificateCheck, type LoginRequest, type NetRequest, NetworkSession } from './index';
 import { toNetError } from './net-error';
 
 let session: NetworkSession;
@@ -402,6 +402,19 @@ it('asks the certificate hook, whose verdict holds', async () => {
   await expect(session.request(good)).rejects.toThrow('net::ERR_CERT_INVALID');
 });
 
+it.each([
+  { redirects: 'secured', sees: 'POST' },
+  { redirects: undefined, sees: 'GET' },
+] as const)('sends a $sees where the host wants it encrypted, with redirects "$redirects"', async (row) => {
+  const secure = await secureWeb();
+  const plain = await web(
+    (_, response) => void response.writeHead(301, { location: `https://localhost:${secure}/a` }).end(),
+  );
+  const request = { url: `http://localhost:${plain}/a`, method: 'POST', body: Buffer.from('x') };
+  const response = await session.request({ ...request, redirects: row.redirects });
+  expect(await text(response)).toBe(`${row.sees} /a localhost:${secure}`);
+});
+
 it('follows the server elsewhere, without handing its secrets on', async () => {
   const show: RequestListener = (request, response) => {
     const { authorization, origin, 'content-type': type } = request.headers;
@@ -412,10 +425,11 @@ it('follows the server elsewhere, without handing its secrets on', async () => {
     response.writeHead(Number(request.url?.slice(1)), { location: `http://127.0.0.1:${other}/` }).end();
   });
   session.onBeforeSendHeaders((headers) => ({ ...headers, origin: 'hvkeyward://localhost' }));
-  const send = async (status: number) =>
+  const send = async (status: number, redirects?: NetRequest['redirects']) =>
     JSON.parse(
       await text(
         await session.request({
+          redirects,
           url: `http://127.0.0.1:${first}/${status}`,
           method: 'POST',
           headers: { Authorization: 'secret', 'Content-Type': 'text/plain' },
@@ -424,6 +438,7 @@ it('follows the server elsewhere, without handing its secrets on', async () => {
       ),
     );
   expect(await send(302)).toEqual(['GET', null, 'hvkeyward://localhost', null]);
+  expect(await send(302, 'secured')).toEqual(['GET', null, 'hvkeyward://localhost', null]);
   expect(await send(307)).toEqual(['POST', null, 'hvkeyward://localhost', 'text/plain']);
 
   const circle = await web((_, response) => void response.writeHead(301, { location: '/' }).end());

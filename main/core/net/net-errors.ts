@@ -9,8 +9,10 @@ export interface NetErrorEntry {
 
 export const ERR_PREFIX = 'error.net-error.';
 
+const WRONG_ANSWER: NetErrorEntry = { code: 'wrong-answer', isConnErr: true };
+
 /** What to look for in an error's text. The first one found counts. */
-export const ERR_KEY_MAP: ReadonlyMap<string, NetErrorEntry> = new Map([
+export const ERR_KEY_MAP: ReadonlyMap<string, NetErrorEntry> = new Map<string, NetErrorEntry>([
   ['ERR_NAME_NOT_RESOLVED', { code: 'name-not-resolved', isConnErr: true }],
   ['ERR_INTERNET_DISCONNECTED', { code: 'internet-disconnected', isConnErr: true }],
   ['ERR_NETWORK_CHANGED', { code: 'network-changed', isConnErr: true }],
@@ -26,6 +28,20 @@ export const ERR_KEY_MAP: ReadonlyMap<string, NetErrorEntry> = new Map([
   ['ERR_MANDATORY_PROXY_CONFIGURATION_FAILED', { code: 'proxy-configuration-failed', isConnErr: true }],
   ['ERR_CERT_AUTHORITY_INVALID', { code: 'cert-authority-invalid', isConnErr: false }],
   ['ERR_PROXY_CERTIFICATE_INVALID', { code: 'proxy-cert-invalid', isConnErr: false }],
+  ['ERR_CERT_INVALID', { code: 'cert-authority-invalid', isConnErr: false }],
+  ['ERR_CERT_REVOKED', { code: 'cert-authority-invalid', isConnErr: false }],
+  ['ERR_CERT_DATE_INVALID', { code: 'cert-date-invalid', isConnErr: false }],
+  ['ERR_INVALID_URL', { code: 'invalid-address', isConnErr: false }],
+  ['ERR_UNKNOWN_URL_SCHEME', { code: 'invalid-address', isConnErr: false }],
+  // Who isn't on the network yet meets these: its log-in page speaks for every server.
+  ['ERR_CERT_COMMON_NAME_INVALID', WRONG_ANSWER],
+  ['ERR_FAILED', WRONG_ANSWER],
+  ['ERR_FILE_TOO_BIG', WRONG_ANSWER],
+  ['ERR_INVALID_HTTP_RESPONSE', WRONG_ANSWER],
+  ['ERR_INVALID_RESPONSE', WRONG_ANSWER],
+  ['ERR_SSL_PROTOCOL_ERROR', WRONG_ANSWER],
+  ['ERR_TOO_MANY_REDIRECTS', WRONG_ANSWER],
+  ['ERR_UNSAFE_REDIRECT', WRONG_ANSWER],
   ['404', { code: 'file-not-found', isConnErr: false }],
   ['is not signed', { code: 'installer-not-signed', isConnErr: false }],
 ]);

@@ -3,6 +3,8 @@ import { createServer, type RequestListener } from 'node:http';
 import { type AddressInfo, createServer as createTcpServer, type Server } from 'node:net';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { Readable } from 'node:stream';
+import { brotliCompressSync, deflateSync, gzipSync } from 'node:zlib';
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import type { ProxySettings } from '../../../common/configuration';
 import { defaultSession } from '../../../platform/network';
@@ -102,6 +104,62 @@ describe('a request', () => {
     expect(error).toBeInstanceOf(NetConnException);
     expect(error.message).toMatch(/^Timed out trying to connect server host "127.0.0.1"/);
     expect((await next).body).toBe('good');
+  });
+
+  it('takes a long answer that comes steadily, however long it takes', async () => {
+    const url = await web((_, response) => {
+      let parts = 0;
+      const coming = setInterval(() => {
+        response.write(Buffer.alloc(50_000));
+        if (++parts < 50) return;
+        clearInterval(coming);
+        response.end();
+      }, 50);
+    });
+    expect((await network.fetch({ url, timeout: 1 })).data).toHaveLength(2_500_000);
+  });
+
+  it.each([
+    { coding: 'gzip', pack: gzipSync },
+    { coding: 'deflate', pack: deflateSync },
+    { coding: 'br', pack: brotliCompressSync },
+  ])('reads an answer that was packed unasked: $coding', async ({ coding, pack }) => {
+    const url = await web(
+      (_, response) => void response.setHeader('Content-Encoding', coding).end(pack('{"ä":1}')),
+    );
+    expect((await network.fetch({ url })).body).toBe('{"ä":1}');
+  });
+
+  it.each<{ name: string; answer: RequestListener; text: RegExp }>([
+    {
+      name: 'breaks off',
+      answer: (_, response) => void response.write('half', () => response.destroy()),
+      text: /^Connection reset by server/,
+    },
+    {
+      name: 'breaks off in a packed part',
+      answer: (_, response) =>
+        void response.setHeader('Content-Encoding', 'gzip').end(gzipSync('x'.repeat(99)).subarray(0, 15)),
+      text: /^Something else has answered in place of server host "127.0.0.1"/,
+    },
+    {
+      name: 'is the page on which a hotel asks for a log-in',
+      answer: (_, response) => void response.setHeader('Content-Type', 'text/html').end('<html>'),
+      text: /^Something else has answered in place of server host "127.0.0.1"/,
+    },
+    {
+      name: 'goes on for ever',
+      answer: (_, response) =>
+        void Readable.from(
+          (function* () {
+            for (;;) yield Buffer.alloc(64 * 1024);
+          })(),
+        ).pipe(response),
+      text: /^Something else has answered/,
+    },
+  ])('says in the words of the user that an answer $name', async ({ answer, text }) => {
+    const request = { url: await web(answer), isForData: true, maxBytes: 1_000_000 };
+    await expect(network.fetch(request)).rejects.toThrow(text);
   });
 
   it('waits for the one before it', async () => {

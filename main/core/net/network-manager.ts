@@ -1,5 +1,13 @@
 import type { IncomingMessage } from 'node:http';
-import { defaultSession, isOnline, NetError, resolveHost } from '../../../platform/network';
+import {
+  defaultSession,
+  isOnline,
+  NetError,
+  type NetRequest,
+  resolveHost,
+  toNetError,
+  unpacked,
+} from '../../../platform/network';
 import { t } from '../../locales';
 import { NetConnException } from '../errors';
 import { Lock } from '../lock';
@@ -16,6 +24,8 @@ const LOCKNAME = 'NetworkManager';
 
 /** Far above every list of revoked certificates. */
 const MAX_BODY_BYTES = 256 * 1024 * 1024;
+/** Who sends less has no slow line: he only keeps all other requests waiting. */
+const MIN_BYTES_PER_SEC = 1000;
 
 export interface FetchRequest {
   url: string;
@@ -23,8 +33,13 @@ export interface FetchRequest {
   headers?: Record<string, string>;
   /** Text, bytes, or an object that is sent as JSON. */
   body?: unknown;
-  /** Seconds to wait for the whole answer; 0 sets no limit. */
+  /** Seconds to wait for the answer, and then for each next part of it; 0 sets no limit. */
   timeout?: number;
+  /** The longest answer that makes sense. */
+  maxBytes?: number;
+  redirects?: NetRequest['redirects'];
+  /** Fails when a page for people comes: hotels and the like put theirs in the place of every answer. */
+  isForData?: boolean;
 }
 
 export interface FetchResponse {
@@ -92,13 +107,21 @@ export class NetworkManager extends Manager {
     return addresses[0];
   }
 
-  async handleResponse(response: IncomingMessage): Promise<FetchResponse> {
+  async handleResponse(
+    response: IncomingMessage,
+    maxBytes = MAX_BODY_BYTES,
+    onPart = (_bytes: number) => {},
+  ): Promise<FetchResponse> {
     const chunks: Buffer[] = [];
     let length = 0;
-    for await (const chunk of response) {
+    for await (const chunk of unpacked(response)) {
       chunks.push(chunk);
       length += chunk.length;
-      if (length > MAX_BODY_BYTES) throw new NetError('ERR_FILE_TOO_BIG');
+      onPart(chunk.length);
+      if (length > maxBytes) {
+        response.destroy();
+        throw new NetError('ERR_FILE_TOO_BIG');
+      }
     }
     const data = Buffer.concat(chunks);
     return {
@@ -110,13 +133,8 @@ export class NetworkManager extends Manager {
     };
   }
 
-  private async send({
-    url,
-    method = 'GET',
-    headers = {},
-    body,
-    timeout = 0,
-  }: FetchRequest): Promise<FetchResponse> {
+  private async send(request: FetchRequest): Promise<FetchResponse> {
+    const { url, method = 'GET', headers = {}, body, timeout = 0, maxBytes, redirects, isForData } = request;
     log.debug(`fetch():url=${url}`);
     const limit = new WaitLimit(timeout);
     try {
@@ -125,15 +143,16 @@ export class NetworkManager extends Manager {
         method,
         signal: limit.signal,
         onLogin: answerProxy(),
+        redirects,
         ...encodeBody(headers, body),
       });
-      // The limit goes on: a server that drips its answer must not keep all other requests waiting.
-      return await this.handleResponse(response).catch((error) => {
-        if (!limit.isOver) throw error;
-        throw new NetError('ERR_TIMED_OUT');
-      });
-    } catch (error) {
-      if (!(error instanceof NetError)) throw error;
+      if (isForData && response.statusCode === 200 && isPage(response)) {
+        response.destroy();
+        throw new NetError('ERR_INVALID_RESPONSE');
+      }
+      return await this.handleResponse(response, maxBytes, (bytes) => limit.add(bytes));
+    } catch (reason) {
+      const error = toNetError(reason, isOnline);
       throw this.toUserError(limit.isOver ? 'net::ERR_TIMED_OUT' : error.message, url, error);
     } finally {
       limit.end();
@@ -155,17 +174,25 @@ export class NetworkManager extends Manager {
   }
 }
 
-/** Aborts a request that takes too long. */
+function isPage({ headers }: IncomingMessage): boolean {
+  return /^text\/html\b/i.test(headers['content-type'] ?? '');
+}
+
+/** Aborts a request when too little of its answer comes within the time. */
 class WaitLimit {
   private readonly control = new AbortController();
   private readonly timer: NodeJS.Timeout | undefined;
+  private receivedBytes = 0;
   isOver = false;
 
   /** @param seconds 0 or less sets no limit */
   constructor(seconds: number) {
     if (seconds <= 0) return;
     log.info(`fetch():Setting timeout to ${seconds} sec`);
-    this.timer = setTimeout(() => {
+    this.timer = setInterval(() => {
+      const isComing = this.receivedBytes >= MIN_BYTES_PER_SEC * seconds;
+      this.receivedBytes = 0;
+      if (isComing) return;
       log.error(`fetch():fetch Timeout after ${seconds} sec`);
       this.isOver = true;
       this.control.abort();
@@ -176,8 +203,12 @@ class WaitLimit {
     return this.control.signal;
   }
 
+  add(bytes: number): void {
+    this.receivedBytes += bytes;
+  }
+
   end(): void {
-    clearTimeout(this.timer);
+    clearInterval(this.timer);
   }
 }
 

@@ -8,9 +8,10 @@ export function toRecord<T extends object>(answer: unknown, ...needed: (keyof T 
   return isRecord(answer) && needed.every((name) => answer[name]) ? (answer as T) : undefined;
 }
 
-/** No answer counts as an empty list. */
+/** No answer counts as an empty list, and no item as none. */
 export function toList<T extends object>(answer: unknown): T[] {
   if (!answer) return [];
-  if (Array.isArray(answer) && answer.every(isRecord)) return answer as T[];
+  const items = Array.isArray(answer) ? answer.filter((item) => item !== null) : [undefined];
+  if (items.every(isRecord)) return items as T[];
   throw new Error('The web service has not answered with a list');
 }

@@ -1,9 +1,9 @@
 import type { DeviceSetting } from '../../../common/device-setting';
 import { ConfigManager } from '../../core/config/config-manager';
-import { ContextUtils } from '../../core/context-utils';
 import { Logger } from '../../core/logger';
 import { TokenManager } from '../../token/token-manager';
 import { ApiCommon } from './api-common';
+import { authorityFile } from './authority-file';
 import { certOperations } from './cert-operations';
 import type { DeviceKey } from './device-call';
 import {
@@ -61,7 +61,7 @@ export class HkwWebClient {
       return undefined;
     }
     const { hostURL, clientAuthHost, keyId: cid, id, userId } = setting;
-    const caFilePath = ContextUtils.getCAChain();
+    const caFilePath = await authorityFile();
     const certInfo = { tokenLabel: token.label, cid, caFilePath, pin: await token.userPin() };
     return new HkwWebClient(hostURL, clientAuthHost, certInfo, id, userId);
   }

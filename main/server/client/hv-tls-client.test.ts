@@ -62,6 +62,15 @@ it('names neither proxy nor key nor limits that there are none of', async () => 
   expect(command.slice(3)).toEqual(['--ip', expect.any(String), '--path', '/', '--method', 'GET']);
 });
 
+it('leaves a name that only the proxy knows to the proxy', async () => {
+  runCmd.mockResolvedValueOnce(respond('200', '[]'));
+  const host = 'no.such.name.invalid';
+  const proxy = { type: 'HTTP', server: 'proxy', port: '8080' } as const;
+  await new HvTlsClient({ host, proxy }).get('/', headers);
+  expect(runCmd.mock.lastCall![0].slice(1, 5)).toEqual(['--host', host, '--ip', host]);
+  await expect(new HvTlsClient({ host }).get('/', headers)).rejects.toThrow('ENOTFOUND');
+});
+
 it.each([
   { given: { token: 'a' }, error: 'cid is required when token is specified' },
   { given: { token: 'a', cid: 'b' }, error: 'pin is required when token is specified' },

@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import { maskSecrets, secretArguments } from '../../core/command-mask';
 import { ContextUtils } from '../../core/context-utils';
 import { libraryFolder } from '../../core/library-paths';
@@ -17,6 +18,8 @@ const log = Logger.getLogger('HvTlsClient');
 const FILE_NAME_WIN = 'hvtlsclient.exe';
 const FILE_NAME_MAC = 'hvtlsclient';
 const OPENSSL_CNF = 'openssl.cnf';
+/** For the address of a host that only a proxy has to find. */
+const LOOKUP_PATIENCE_MS = 1000;
 
 export type Headers = ReadonlyMap<string, string>;
 
@@ -86,6 +89,8 @@ export class HvTlsClient {
     const request = [...headers].flatMap(([name, value]) => ['--header', `${name}: ${value}`]);
     const args = [...(await this.getCmd()), '--path', path, '--method', method, ...request];
     const result = await withBodyFile(data, (file) => this.run([...args, ...file]));
+    // The host may have moved, or this computer into another network.
+    if (!result.success) IpCache.remove(host);
     const body = processResult({ host, path, isVerbose: verbose }, result);
     log.debug(`req():LEAVE ${method} ${path}`);
     return body;
@@ -111,7 +116,7 @@ export class HvTlsClient {
     const { host, token, cid, pin, port, chain, verbose, timeout, proxy } = this.options;
     return [
       ...option('host', host),
-      ...option('ip', await IpCache.get(host)),
+      ...option('ip', await findAddress(host, proxy)),
       ...option('token', token),
       ...option('cid', cid),
       ...option('pin', pin),
@@ -122,6 +127,14 @@ export class HvTlsClient {
       ...describeProxy(proxy),
     ];
   }
+}
+
+/** Behind a company's proxy often the proxy alone knows the names outside. It gets the name in any case. */
+async function findAddress(host: string, proxy: ResolvedProxy | undefined): Promise<string> {
+  const address = IpCache.get(host);
+  if (!proxy || proxy.type === 'DIRECT') return address;
+  const late = delay(LOOKUP_PATIENCE_MS, host, { ref: false });
+  return Promise.race([address.catch(() => host), late]);
 }
 
 function option(name: string, value: string | number | undefined): string[] {

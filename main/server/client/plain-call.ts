@@ -7,6 +7,9 @@ import type { ApiRequest } from './api-request';
 
 const log = Logger.getLogger('ApiCommon');
 
+/** As much as the TLS client program takes. */
+const MAX_ANSWER_BYTES = 20 * 1024 * 1024;
+
 const STATUS_TEXTS: Record<number, TextKey> = {
   401: 'error.hkw-web.unauthorized',
   404: 'error.hkw-web.not-found',
@@ -34,6 +37,9 @@ async function fetchResult(request: ApiRequest): Promise<{ status: number; resul
       headers: Object.fromEntries(headers),
       body,
       timeout,
+      maxBytes: MAX_ANSWER_BYTES,
+      redirects: 'secured',
+      isForData: true,
     });
     return { status: response.status, result: parseBody(response) };
   } catch (error) {
@@ -44,5 +50,10 @@ async function fetchResult(request: ApiRequest): Promise<{ status: number; resul
 
 function parseBody({ headers, body }: FetchResponse): unknown {
   const isJson = headers['content-type']?.includes('application/json');
-  return isJson && body !== '' ? JSON.parse(body) : body;
+  if (!isJson || body === '') return body;
+  try {
+    return JSON.parse(body);
+  } catch (error) {
+    throw new Error(t('error.hkw-web.resp-not-json'), { cause: error });
+  }
 }

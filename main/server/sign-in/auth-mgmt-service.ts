@@ -122,12 +122,15 @@ export class AuthMgmtService extends Service {
   private async finish(url: URL): Promise<Result> {
     const result = await AuthManager.getInstance().callback(url);
     if (!result.success) return result;
+    signInHooks.setOverlay(true);
     try {
       await UserInfoManager.getInstance().waitForRefresh();
     } catch (error) {
       // Who is registered now is signed in all the same.
       if (this.useCase === 'SYNCUSER') throw error;
       log.warn(`finish():The users were not read: ${Misc.getErrMsg(error)}`);
+    } finally {
+      signInHooks.setOverlay(false);
     }
     return result;
   }

@@ -6,6 +6,7 @@ import { NetworkManager } from '../../core/net/network-manager';
 import { t } from '../../locales';
 
 const TIMEOUT_SEC = 30;
+const MAX_ANSWER_BYTES = 1024 * 1024;
 
 /** Without a discovery nobody tells which of them the provider signs with. Its public key checks them all. */
 const SIGNATURE_ALGORITHMS = [
@@ -109,8 +110,14 @@ function toFetch(settings: OAuth2Config): CustomFetch {
     const asksForTokens = body instanceof URLSearchParams;
     // The provider compares it letter by letter with that of the authorization request.
     if (asksForTokens) body.set('redirect_uri', settings.redirectUri);
-    const request = { url, method, headers, body: body?.toString(), timeout: TIMEOUT_SEC };
-    const response = await NetworkManager.getInstance().fetchAside(request);
+    const response = await NetworkManager.getInstance().fetchAside({
+      ...{ url, method, headers, body: body?.toString() },
+      timeout: TIMEOUT_SEC,
+      maxBytes: MAX_ANSWER_BYTES,
+      // Code and verifier are for the token endpoint alone.
+      redirects: asksForTokens ? 'none' : undefined,
+      isForData: true,
+    });
     const { status } = response;
     const type = response.headers['content-type'] ?? '';
     // The client checks any ID token, also one that nobody has asked for.
@@ -131,5 +138,6 @@ function explain(error: Error & { code?: string; error?: string; error_descripti
   if (error.error_description) throw new Error(error.error_description);
   if (error.error === 'access_denied') throw new Error(t('error.login-operation-canceled'));
   if (error.error) throw new Error(error.error);
+  if (error.cause instanceof SyntaxError) throw new Error(t('error.hkw-web.resp-not-json'));
   throw new Error(Misc.getErrMsg(error.cause instanceof Error ? error.cause : error));
 }

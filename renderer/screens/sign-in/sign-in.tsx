@@ -18,7 +18,8 @@ export default function SignIn() {
 
   const checkHost = () => {
     if (host.trim() === '') return t('sign-in.host-url-required');
-    return URL.canParse(host) ? '' : t('sign-in.invalid-url');
+    // Without a scheme, "host:8080" is an address too, of the scheme "host".
+    return /^https?:/i.test(host.trim()) && URL.canParse(host) ? '' : t('sign-in.invalid-url');
   };
   const checkAccount = () => (account.trim() === '' ? t('sign-in.acct-id-required') : '');
 
