@@ -1,16 +1,21 @@
-import { readFileSync } from 'node:fs';
+import { hostname, userInfo } from 'node:os';
 import type { SeenNotice } from '../../platform/desktop/fixture/surface-contract';
+import { getNetTcpConnection } from '../harness/socket-lists';
 import type { Call, Outcome } from './stand-ins';
+import { listTasks, type Task } from './task-list';
 
 /** Whoever isn't the program itself: the client of the local API that runs outside Windows. */
 const OUTSIDE = 4242;
+
+/** As Wine names whoever runs it. */
+const WINE_USER = `${hostname()}\\${userInfo().username}`;
 
 /** Plays PowerShell, and the list of processes, as far as the program uses them. */
 export class PowerShell {
   /** What the program's probe for the version is told. */
   version = '5';
   /** Whose program calls the local API. */
-  clientUser = 'PC\\user';
+  clientUser = WINE_USER;
   private readonly toasts = new Map<string, string>();
 
   /** The notices on the screen, the latest last. */
@@ -31,10 +36,13 @@ export class PowerShell {
   }
 
   readonly answer = (call: Call): Outcome => {
-    if (call.program === 'tasklist') return { stdout: this.describeProcess(call.args.join(' ')) };
+    if (call.program === 'tasklist') return { stdout: listTasks(call.args, this.tasks(call.caller)) };
     const script = call.args.at(-1) ?? '';
     if (script.includes('$PSVersionTable')) return { stdout: this.version };
-    if (script.includes('Get-NetTCPConnection')) return { stdout: listSockets(script, call.caller) };
+    if (script.includes('Get-NetTCPConnection')) {
+      const findProcess = (_: number, state: string) => (state === 'Listen' ? call.caller : OUTSIDE);
+      return { stdout: getNetTcpConnection(script, findProcess) };
+    }
     if (script.includes('.Show($toast)')) {
       const { tag, toast } = JSON.parse(call.input);
       this.toasts.set(tag, toast);
@@ -44,10 +52,11 @@ export class PowerShell {
     return words === undefined ? {} : { stdout: JSON.stringify(readLiterals(words)) };
   };
 
-  private describeProcess(args: string): string {
-    const pid = /PID eq (\d+)/.exec(args)?.[1];
-    const user = Number(pid) === OUTSIDE ? this.clientUser : 'PC\\user';
-    return `"node.exe","${pid}","Console","1","60,000 K","Running","${user}","0:00:01","N/A"\r\n`;
+  private tasks(program: number): Task[] {
+    return [
+      { pid: program, program: 'node.exe', user: WINE_USER },
+      { pid: OUTSIDE, program: 'chrome.exe', user: this.clientUser, title: 'A "page" of "his"' },
+    ];
   }
 }
 
@@ -55,26 +64,6 @@ export class PowerShell {
 function readLiterals(text: string): string[] {
   const literals = text.matchAll(/'((?:[^'‘’‚‛]|['‘’‚‛]{2})*)'/g);
   return [...literals].map(([, literal]) => literal!.replace(/(['‘’‚‛])['‘’‚‛]/g, '$1'));
-}
-
-/** Wine's programs use the sockets of this machine. */
-function listSockets(script: string, program: number): string {
-  const isListening = script.includes('-State Listen');
-  const ports = /-(?:Local|Remote)Port ([\d,]+)/.exec(script)![1]!.split(',').map(Number);
-  const lines = ['tcp', 'tcp6'].flatMap((name) => readFileSync(`/proc/net/${name}`, 'utf8').split('\n'));
-  return lines
-    .flatMap((line) => {
-      const [, near = '', far = '', state] = line.trim().split(/\s+/);
-      const [port, farPort] = [near, far].map((end) => Number.parseInt(end.split(':')[1] ?? '', 16));
-      if (isListening && state === '0A' && ports.includes(port!)) {
-        return `127.0.0.1 ${port} 0.0.0.0 0 Listen ${program}`;
-      }
-      if (!isListening && state === '01' && ports.includes(farPort!)) {
-        return `127.0.0.1 ${port} 127.0.0.1 ${farPort} Established ${OUTSIDE}`;
-      }
-      return [];
-    })
-    .join('\r\n');
 }
 
 const MARKS: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', apos: "'" };

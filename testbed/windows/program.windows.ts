@@ -133,9 +133,10 @@ describe('a user whose Windows speaks German', () => {
     const backup = await client.run('backupToken', { ...pins, tokenId, pswd: 'Archiv-1234' });
     expect(backup).toMatchObject({ success: true, base64: expect.stringMatching(/./) });
 
+    const { clientUser } = powerShell;
     powerShell.clientUser = 'PC\\other';
     await expect(LocalApiClient.open(address)).rejects.toThrow();
-    powerShell.clientUser = 'PC\\user';
+    powerShell.clientUser = clientUser;
   });
 
   it('ends the program with the last entry of the menu behind the tray icon', async () => {

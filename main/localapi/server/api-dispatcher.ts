@@ -1,4 +1,5 @@
-import type { Server } from 'node:http';
+import type { Server as HttpServer } from 'node:http';
+import type { Server } from 'node:net';
 import type { RequestHandler, Router } from 'express';
 import type { Result } from '../../../common/result';
 import { currentCaller } from '../../core/caller';
@@ -8,8 +9,8 @@ import { Misc } from '../../core/misc';
 import { describeProgram } from '../program';
 import { callFor } from './forwarding';
 import { call, isSuccess } from './http-call';
-import { createApiServer, REFUSAL, readBody } from './http-server';
-import { dispatcherPort, isPortInUse, listen } from './ports';
+import { createApiServer, goneSignal, REFUSAL, readBody } from './http-server';
+import { dispatcherPort, isPortInUse, listen, listenAtTwin } from './ports';
 import { type OwnProgram, ProgramSearch } from './program-search';
 
 const log = Logger.getLogger('APIDispatcher');
@@ -30,10 +31,14 @@ export class APIDispatcher {
 
   readonly host: string;
   readonly port: number;
-  server: Server | undefined;
+  server: HttpServer | undefined;
+  /** Listens at the other address of "localhost". */
+  private twin: Server | undefined;
   private retries: NodeJS.Timeout | undefined;
   /** Between `start` and `stop`, whether or not the port is free. */
-  private isWanted = false;
+  private isStarted = false;
+  /** Who holds what this program wants, as the log knows it. */
+  private obstacle = '';
 
   static getInstance(): APIDispatcher {
     APIDispatcher.instance ??= new APIDispatcher();
@@ -73,23 +78,25 @@ export class APIDispatcher {
 
   /** False while another program has the port: then it is tried again until `stop`. */
   async start(own: OwnServer): Promise<boolean> {
-    this.isWanted = true;
-    if (await this.open(own)) return true;
-    this.retries ??= setInterval(async () => {
-      if (!(await this.open(own))) return;
-      log.info('monitor():dispatcher is started correctly');
-      this.stopRetries();
-    }, RETRY_MS);
-    return false;
+    this.isStarted = true;
+    if (!(await this.open(own))) {
+      this.retries ??= setInterval(async () => {
+        if (!(await this.open(own))) return;
+        log.info('monitor():dispatcher is started correctly');
+        this.stopRetries();
+      }, RETRY_MS);
+    }
+    return this.isRunning();
   }
 
+  /**
+   * Answers this user no more. The port stays with the program till its end: the services also stop to start anew, and
+   * another user who took the port in between would get the calls meant for this one.
+   */
   stop(): boolean {
     this.stopRetries();
-    this.isWanted = false;
-    if (!this.server) return false;
-    this.server.close();
-    this.server = undefined;
-    return true;
+    this.isStarted = false;
+    return this.isRunning();
   }
 
   private stopRetries(): void {
@@ -97,26 +104,36 @@ export class APIDispatcher {
     this.retries = undefined;
   }
 
+  /** Whether the port is this program's at both addresses. Keeps the first one also where the other is taken. */
   private async open(own: OwnServer): Promise<boolean> {
-    if (this.server) return true;
+    try {
+      this.server ??= await this.listen(own);
+      this.twin ??= await listenAtTwin(this.server);
+      return true;
+    } catch (error) {
+      this.reportObstacle(Misc.getErrMsg(error));
+      return false;
+    }
+  }
+
+  private reportObstacle(obstacle: string): void {
+    if (obstacle === this.obstacle) return;
+    this.obstacle = obstacle;
+    const consequence = this.isRunning()
+      ? 'it can answer clients that ask there, but gets no session here'
+      : 'it passes on the calls of this user, and can listen and speak for him';
+    log.warn(`Another program holds the shared port:${obstacle}: ${consequence}`);
+  }
+
+  private async listen(own: OwnServer): Promise<HttpServer> {
     const server = createApiServer((app) => {
       app.get('/api/v1/ping', (_req, res) => void res.json(describeProgram()));
       const paths = ['/api/v1/hello', '/api/v1/handshake', '/api/v1/request'];
       app.all(paths, ...this.lead(own), own.routes);
     });
-    try {
-      await listen(server, this.port, this.host);
-    } catch (error) {
-      log.debug(`open():${Misc.getErrMsg(error)}`);
-      return false;
-    }
-    if (!this.isWanted) {
-      server.close();
-      return false;
-    }
+    await listen(server, this.port, this.host);
     server.on('error', (error) => log.error(`The server has failed:${Misc.getErrMsg(error)}`));
-    this.server = server;
-    return true;
+    return server;
   }
 
   /** Answers what the program of another user answers. This user's calls go on to the routes of this one. */
@@ -125,20 +142,25 @@ export class APIDispatcher {
 
     // Nothing is read of what a user without a program sends.
     const admit: RequestHandler = async (req, res, next) => {
-      res.locals.port = await search.find(req);
-      if (res.locals.port === undefined) res.status(404).json(REFUSAL);
+      const port = await search.find(req);
+      res.locals.port = port;
+      if (port === undefined || (port === 'own' && !this.isStarted)) res.status(404).json(REFUSAL);
       else next();
     };
 
     const forward: RequestHandler = async (req, res, next) => {
-      const port = Number(res.locals.port);
-      if (port === own.port) return next();
+      const { port } = res.locals;
+      if (port === 'own') return next();
+      // Whoever asks the user something on behalf of this call has to know when nobody waits any more.
+      const signal = goneSignal(res);
       try {
         const body = req.method === 'GET' ? undefined : Misc.stringifyBody(req.body);
-        const { status, body: answer } = await callFor(req, { host: this.host, port, path: req.path, body });
+        const target = { host: this.host, port, path: req.path, body, signal };
+        const { status, body: answer } = await callFor(req, target);
         if (isSuccess(status)) res.json(answer);
         else res.status(status).json({ success: false, error: '' });
       } catch (error) {
+        if (signal.aborted) return;
         search.forget(req);
         log.error(`forward():${req.path}:${Misc.getErrMsg(error)}`);
         res.json({ success: false, error: 'no response' });

@@ -1,7 +1,8 @@
-import type { Server } from 'node:http';
-import { userInfo } from 'node:os';
-import type { Express, RequestHandler } from 'express';
+import type { Server as HttpServer } from 'node:http';
+import type { Server } from 'node:net';
+import type { Express, Request, RequestHandler } from 'express';
 import type { ServiceConfig } from '../../../common/configuration';
+import { isRecord } from '../../../common/is-record';
 import type { Result } from '../../../common/result';
 import { ConfigManager } from '../../core/config/config-manager';
 import { Logger } from '../../core/logger';
@@ -9,13 +10,17 @@ import { Misc } from '../../core/misc';
 import { Service, type ServiceCallback } from '../../core/service';
 import { program } from '../program';
 import { APIDispatcher } from './api-dispatcher';
-import { isForwarded } from './forwarding';
+import { forwardingHeaders, isForwarded } from './forwarding';
+import { call } from './http-call';
 import { createApiServer, REFUSAL, readBody } from './http-server';
-import { isPortInUse, LOCAL_PORTS, listen } from './ports';
-import { findCallers, findListeners, isOwnProgram } from './socket-owner';
+import { isPortInUse, LOCAL_PORTS, listen, listenAtTwin } from './ports';
+import { type End, findCaller, findListeners, isOwnProgram, ownUser } from './socket-owner';
 import { createUserRoutes } from './user-routes';
 
 const log = Logger.getLogger('APIService');
+
+const HELLO = '/api/v1/hello';
+const HELLO_TIMEOUT_MS = 5_000;
 
 export const ALL_PORTS_IN_USE = 'all the ports are in use';
 
@@ -30,9 +35,10 @@ export class APIService extends Service {
   readonly protocol: string;
   /** 0 while nothing listens. */
   port = 0;
-  server: Server | undefined;
+  server: HttpServer | undefined;
+  /** Listens at the other address of "localhost". */
+  private twin: Server | undefined;
   serverPid = '';
-  /** As the system's tool writes the name. */
   serverUser = '';
   private readonly routes = createUserRoutes();
   /** Another process of the program serves this user already. */
@@ -56,9 +62,9 @@ export class APIService extends Service {
   /** Whether this user's program can serve: no other process of it does, and there is a free port. */
   static async canStart(host: string): Promise<Result> {
     const owners = await findListeners(LOCAL_PORTS);
-    const user = userInfo().username;
     for (const [port, owner] of owners) {
-      const isOwn = isOwnProgram(owner.program) && owner.user.split('\\').at(-1) === user;
+      const hasItsName = owner.user === ownUser() && isOwnProgram(owner.program);
+      const isOwn = hasItsName && (!Misc.isDev() || (await isLocalApi(host, port)));
       if (isOwn) return { success: false, error: 'the app has already running' };
       log.warn(`canStart():${host}:${port} is used by another process`);
     }
@@ -88,9 +94,8 @@ export class APIService extends Service {
       return;
     }
     const isDispatching = await APIDispatcher.getInstance().start({
-      port: this.port,
       routes: this.routes,
-      isUser: (port) => this.isValidRemoteUser(String(port)),
+      isUser: (caller) => this.isUser(caller),
     });
     log.info(`_start():port = ${this.port}, dispatcher = ${isDispatching}`);
   }
@@ -108,7 +113,9 @@ export class APIService extends Service {
       const server = createApiServer((app) => this.addRoutes(app));
       try {
         await listen(server, port, this.host);
+        this.twin = await listenAtTwin(server);
       } catch (error) {
+        server.close();
         log.debug(`_start():port ${port}:${Misc.getErrMsg(error)}`);
         continue;
       }
@@ -122,6 +129,7 @@ export class APIService extends Service {
 
   private close(): void {
     this.server?.close();
+    this.twin?.close();
     this.server = undefined;
     this.port = 0;
   }
@@ -140,32 +148,48 @@ export class APIService extends Service {
 
     // Other users' programs know the headers too: who gets a session is up to this one alone.
     app.post('/api/v1/handshake', async (req, res, next) => {
-      if (await this.isValidRemoteUser(String(req.headers['x-hkw-request-port']))) next();
+      if (await this.isValidRemoteUser(req, req.get('X-HKW-REQUEST-PORT'))) next();
       else res.status(404).json(REFUSAL);
     });
 
     app.use(this.routes);
 
     app.get('/api/v1/connection/:remote', async (req, res) => {
-      if (!(await this.isValidRemoteUser(req.params.remote))) {
+      if (!(await this.isValidRemoteUser(req, req.params.remote))) {
         res.status(404).json({ success: false, error: 'invalid user' });
       } else if (program.activated) res.json({ success: true, user: this.serverUser });
       else res.json({ success: false, error: 'app is not ready' });
     });
   }
 
-  /** Whether the caller who reaches the dispatcher from this port is this user. */
-  private async isValidRemoteUser(remote: string): Promise<boolean> {
+  /** Whether the caller who is said to reach the shared port from this port is this user. */
+  private async isValidRemoteUser(req: Request, remote = ''): Promise<boolean> {
     const port = Number(remote);
     if (!/^\d{1,5}$/.test(remote) || port < 1 || port > 65_535) return false;
-    const caller = (await findCallers(APIDispatcher.getInstance().port)).get(port);
-    if (caller && caller.user === this.serverUser) return true;
-    log.error(`isValidRemoteUser(): Invalid User = ${caller?.user}`);
+    return this.isUser({ port, address: req.get('X-HKW-REQUEST-ADDRESS') }).catch(() => false);
+  }
+
+  private async isUser(end: Partial<End>): Promise<boolean> {
+    const caller = await findCaller(APIDispatcher.getInstance().port, end);
+    if (caller?.user === ownUser()) return true;
+    log.error(`isUser(): Invalid User = ${caller?.user}`);
     return false;
   }
 }
 
 const refuseDirectCalls: RequestHandler = (req, res, next) => {
-  if (isForwarded(req.headers, req.body)) next();
+  // While this program holds the shared port itself, no honest one has calls to pass on.
+  const isExpected = req.path === HELLO || !APIDispatcher.getInstance().isRunning();
+  if (isExpected && isForwarded(req.headers, req.body)) next();
   else res.status(404).json(REFUSAL);
 };
+
+/** In a checkout the program goes by the name of Node.js, and so do many others. */
+async function isLocalApi(host: string, port: number): Promise<boolean> {
+  const caller = { headers: {}, port: 0 };
+  const headers = forwardingHeaders({ version: '', processId: '' }, caller, '{}');
+  const { body } = await call({ host, port, path: HELLO, headers }, HELLO_TIMEOUT_MS).catch(() => ({
+    body: '',
+  }));
+  return isRecord(body) && 'clientVersion' in body;
+}

@@ -14,6 +14,7 @@ import { APIHandler } from '../api-handler';
 import { program } from '../program';
 import { APIDispatcher } from './api-dispatcher';
 import { agreeOnKeys, createNonce, type SessionKeys } from './handshake';
+import { goneSignal } from './http-server';
 import { sparingLastTry } from './last-try';
 import { requestContextOf } from './request-context';
 import { open, seal } from './sealed-payload';
@@ -152,13 +153,9 @@ export function sendText(res: Response, reply: object): void {
 
 /** The headers are the browser's or, past the shared port, what the other program says that they are. */
 function callerOf({ headers, socket }: Request, res: Response): Caller {
-  const gone = new AbortController();
-  res.once('close', () => {
-    if (!res.writableFinished) gone.abort();
-  });
   const isForwarded = socket.localPort !== APIDispatcher.getInstance().port;
   const places = TokenManager.getInstance().getPlaces();
-  return { kind: 'client', origin: headers.origin, isForwarded, gone: gone.signal, places };
+  return { kind: 'client', origin: headers.origin, isForwarded, gone: goneSignal(res), places };
 }
 
 function withContext(command: string, parameter: unknown, req: Request): unknown {

@@ -28,14 +28,14 @@ export interface Forwarder {
 /** Calls another user's program for the caller of the shared port. */
 export function callFor({ headers, socket }: Request, target: Call, timeoutMs?: number): Promise<Answer> {
   const forwarder = { version: program.version, processId: String(process.pid) };
-  const caller = { headers, port: socket.remotePort ?? 0 };
+  const caller = { headers, port: socket.remotePort ?? 0, address: socket.remoteAddress };
   return call({ ...target, headers: forwardingHeaders(forwarder, caller, target.body ?? '{}') }, timeoutMs);
 }
 
 /** The headers by which a user's server knows that a request came through the shared port. */
 export function forwardingHeaders(
   { version, processId }: Forwarder,
-  caller: { headers: IncomingHttpHeaders; port: number },
+  caller: { headers: IncomingHttpHeaders; port: number; address?: string },
   bodyText: string,
 ): Record<string, string> {
   const requestId = randomUUID();
@@ -51,6 +51,8 @@ export function forwardingHeaders(
     'x-hkw-process-id': processId,
     'x-hkw-request-id': requestId,
     'x-hkw-request-port': String(caller.port),
+    // Older versions serve one address, where the port says it all.
+    ...(caller.address && { 'x-hkw-request-address': caller.address }),
     'x-hkw-request-digest': digest(processId, requestId, FORWARDING_NO_BODY),
     'x-hkw-request-digest-v2': digest(processId, requestId, Misc.toHexString(bodyText)),
   };

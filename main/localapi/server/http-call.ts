@@ -20,6 +20,8 @@ export interface Call {
   headers?: Record<string, string>;
   /** JSON text. With one it is a POST. */
   body?: string;
+  /** Ends the call. */
+  signal?: AbortSignal;
 }
 
 export const isSuccess = (status: number) => status >= 200 && status < 300;
@@ -27,7 +29,7 @@ export const isSuccess = (status: number) => status >= 200 && status < 300;
 /** One call on this machine, past every proxy. */
 export function call({ body, ...target }: Call, timeoutMs?: number): Promise<Answer> {
   return new Promise((resolve, reject) => {
-    const signal = timeoutMs === undefined ? undefined : AbortSignal.timeout(timeoutMs);
+    const signal = timeoutMs === undefined ? target.signal : AbortSignal.timeout(timeoutMs);
     const method = body === undefined ? 'GET' : 'POST';
     const outgoing = request({ ...target, method, agent, signal }, async (response) => {
       try {

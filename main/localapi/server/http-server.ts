@@ -1,5 +1,5 @@
 import { createServer, type Server } from 'node:http';
-import express, { type ErrorRequestHandler, type Express, type RequestHandler } from 'express';
+import express, { type ErrorRequestHandler, type Express, type RequestHandler, type Response } from 'express';
 import { Logger } from '../../core/logger';
 import { assertFewValues } from './small-json';
 import { takeTurn } from './take-turns';
@@ -14,6 +14,18 @@ const MOST_CONNECTIONS = 2_000;
 
 /** Longer than the dispatcher keeps a connection that nobody uses, so that it never takes one that just ends. */
 const KEEP_ALIVE_MS = 60_000;
+
+const watchCaller: RequestHandler = (_request, response, next) => {
+  const gone = new AbortController();
+  response.locals.gone = gone.signal;
+  response.once('close', () => {
+    if (!response.writableFinished) gone.abort();
+  });
+  next();
+};
+
+/** Aborted when the caller has left before his answer. */
+export const goneSignal = (response: Response): AbortSignal => response.locals.gone;
 
 const allowEveryPage: RequestHandler = (request, response, next) => {
   response.set('Access-Control-Allow-Origin', '*');
@@ -48,6 +60,7 @@ const refuse: ErrorRequestHandler = (error, _request, response, _next) => {
 /** An HTTP server that doesn't listen yet. */
 export function createApiServer(addRoutes: (app: Express) => void): Server {
   const app = express().disable('x-powered-by').disable('etag');
+  app.use(watchCaller);
   app.use((_request, _response, next) => takeTurn(next));
   app.use(allowEveryPage);
   addRoutes(app);

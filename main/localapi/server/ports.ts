@@ -1,4 +1,5 @@
-import { createServer, type Server } from 'node:net';
+import type { Server as HttpServer } from 'node:http';
+import { type AddressInfo, createServer, type Server } from 'node:net';
 import { appPaths } from '../../../platform/host';
 
 const DISPATCHER_PORT = 8900;
@@ -25,6 +26,28 @@ export function listen(server: Server, port: number, host: string): Promise<void
       resolve();
     });
   });
+}
+
+const TWINS: Partial<Record<string, string>> = { '127.0.0.1': '::1', '::1': '127.0.0.1' };
+
+/**
+ * "localhost" has two addresses, and browsers try both: whoever has the other one gets what is meant for this server.
+ * So it takes the connections of that one too. Rejects when somebody else is there.
+ */
+export async function listenAtTwin(server: HttpServer): Promise<Server> {
+  const { address, port } = server.address() as AddressInfo;
+  const twin = createServer({ allowHalfOpen: true, noDelay: true }, (socket) =>
+    server.emit('connection', socket),
+  );
+  twin.maxConnections = server.maxConnections;
+  try {
+    await listen(twin, port, TWINS[address] ?? address);
+  } catch (error) {
+    // A computer without IPv6 has one address, and that is enough.
+    const { code = '' } = error as NodeJS.ErrnoException;
+    if (!['EADDRNOTAVAIL', 'EAFNOSUPPORT'].includes(code)) throw error;
+  }
+  return twin;
 }
 
 /** Tries to listen there. Whoever calls in that moment is turned away at once, or would wait for an answer. */

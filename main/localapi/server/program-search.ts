@@ -6,7 +6,7 @@ import { Misc } from '../../core/misc';
 import { callFor } from './forwarding';
 import { isSuccess } from './http-call';
 import { isPortInUse, LOCAL_PORTS } from './ports';
-import { findCallers, findListeners } from './socket-owner';
+import { type End, findCaller, findListeners } from './socket-owner';
 
 const log = Logger.getLogger('APIDispatcher');
 
@@ -15,16 +15,15 @@ const QUERY_TIMEOUT_MS = 125_000;
 
 /** The program of this process's own user. */
 export interface OwnProgram {
-  port: number;
-  /** Whether the caller from this port is the same user. */
-  isUser(callerPort: number): Promise<boolean>;
+  /** Whether this caller of the shared port is the same user. Throws when that can't be known. */
+  isUser(caller: End): Promise<boolean>;
 }
 
 /** Finds the program of the user who calls the shared port. Each user's program has a port of its own. */
 export class ProgramSearch {
   private busyPorts: Promise<number[]> | undefined;
   /** By the caller's connection, which never changes hands. */
-  private readonly known = new WeakMap<Socket, number>();
+  private readonly known = new WeakMap<Socket, number | 'own'>();
 
   constructor(
     private readonly host: string,
@@ -32,14 +31,14 @@ export class ProgramSearch {
     private readonly own: OwnProgram,
   ) {}
 
-  /** Gives its port, and nothing when the user has none. */
-  async find(req: Request): Promise<number | undefined> {
+  /** Gives the port of another user's program, and nothing when the user has none. */
+  async find(req: Request): Promise<number | 'own' | undefined> {
     const known = this.known.get(req.socket);
     // Somebody else may have taken that port since. Without the keys of the session a command tells nothing; a new
     // session's keys would be agreed on with whoever listens.
     if (known !== undefined && req.path === '/api/v1/request') return known;
-    const isOwn = await this.own.isUser(portOf(req));
-    const port = isOwn ? this.own.port : await this.findOther(req);
+    // Who isn't known is led nowhere: anybody may listen at the other ports, and say that the caller is his.
+    const port = (await this.own.isUser(endOf(req))) ? 'own' : await this.findOther(req);
     if (port !== undefined) this.known.set(req.socket, port);
     return port;
   }
@@ -49,7 +48,7 @@ export class ProgramSearch {
   }
 
   private async findOther(req: Request): Promise<number | undefined> {
-    const ports = await this.findCandidates(portOf(req));
+    const ports = await this.findCandidates(endOf(req));
     const queries = ports.map(async (port) => {
       if (await this.isProgramOf(req, port)) return port;
       throw new Error(`Port ${port} serves another user`);
@@ -60,7 +59,7 @@ export class ProgramSearch {
   /** Asks the program at this port whether the caller is its user. */
   private async isProgramOf(req: Request, port: number): Promise<boolean> {
     try {
-      const query = { host: this.host, port, path: `/api/v1/connection/${portOf(req)}` };
+      const query = { host: this.host, port, path: `/api/v1/connection/${endOf(req).port}` };
       const { status, body } = await callFor(req, query, QUERY_TIMEOUT_MS);
       if (isSuccess(status)) log.debug(`${port} serves ${isRecord(body) ? body.user : undefined}`);
       return isSuccess(status);
@@ -71,14 +70,13 @@ export class ProgramSearch {
   }
 
   /** The ports at which other users' programs may listen. */
-  private async findCandidates(callerPort: number): Promise<number[]> {
+  private async findCandidates(end: End): Promise<number[]> {
     if (Misc.isLin()) {
       // Anybody can listen there and say yes. Here the kernel tells who does.
-      const [callers, listeners] = await Promise.all([
-        findCallers(this.sharedPort),
+      const [caller, listeners] = await Promise.all([
+        findCaller(this.sharedPort, end),
         findListeners(LOCAL_PORTS),
       ]);
-      const caller = callers.get(callerPort);
       return [...listeners].filter(([, { user }]) => user === caller?.user).map(([port]) => port);
     }
     // Two searches at once would find each other's.
@@ -91,10 +89,13 @@ export class ProgramSearch {
   private async findBusyPorts(): Promise<number[]> {
     const busy: number[] = [];
     for (const port of LOCAL_PORTS) {
-      if (port !== this.own.port && (await isPortInUse(this.host, port))) busy.push(port);
+      if (await isPortInUse(this.host, port)) busy.push(port);
     }
     return busy;
   }
 }
 
-const portOf = ({ socket }: Request) => socket.remotePort ?? 0;
+const endOf = ({ socket }: Request): End => ({
+  address: socket.remoteAddress ?? '',
+  port: socket.remotePort ?? 0,
+});

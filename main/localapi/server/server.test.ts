@@ -226,7 +226,7 @@ it('lets browsers ask before they call', async () => {
   expect(response.headers.get('access-control-allow-private-network')).toBe('true');
 });
 
-it("takes on the user's own port only what came through the shared one", async () => {
+it("takes on the user's own port only what came through the shared one, and nothing while that is its own", async () => {
   const own = `http://localhost:${APIService.getInstance().port}`;
   const body = { nonce: 'AAAA' };
   const caller = { headers: {}, port: 1 };
@@ -234,6 +234,8 @@ it("takes on the user's own port only what came through the shared one", async (
   const { 'x-hkw-request-digest-v2': _, ...ofOldVersion } = headers;
   const { 'x-hkw-request-port': __, ...incomplete } = headers;
   const statusOf = async (sent: object, given: object) => (await post('request', sent, given, own)).status;
+  expect(await statusOf(body, headers)).toBe(404);
+  vi.spyOn(APIDispatcher.getInstance(), 'isRunning').mockReturnValue(false);
   expect(await statusOf(body, headers)).toBe(200);
   expect(await statusOf({ nonce: 'AAAB' }, headers)).toBe(404);
   expect(await statusOf({ nonce: 'AAAB' }, ofOldVersion)).toBe(200);
@@ -241,6 +243,7 @@ it("takes on the user's own port only what came through the shared one", async (
   expect(await statusOf(body, { ...headers, 'x-hkw-dispatcher': 'somebody' })).toBe(404);
   expect(await statusOf(body, incomplete)).toBe(404);
   expect(await statusOf(body, {})).toBe(404);
+  vi.restoreAllMocks();
 });
 
 it('serves many sessions at once, beside callers that never finish, and asks the system only a few times', async () => {

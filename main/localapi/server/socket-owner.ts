@@ -1,54 +1,87 @@
 import { readFile } from 'node:fs/promises';
 import { basename } from 'node:path';
 import { appPaths } from '../../../platform/host';
-import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
 import { type RunOptions, ShellExec } from '../../core/shell-exec';
 
-const log = Logger.getLogger('APIService');
-
-/** The process that holds a socket, with its names as the system's tools write them. */
+/** The process that holds a socket. */
 export interface SocketOwner {
   /** Empty on Linux, like `program`: there the kernel tells of the user alone. */
   pid: string;
   program: string;
+  /** As `ownUser` writes it. Windows names nobody else: all others are empty. */
   user: string;
 }
 
-/** By the port at the socket's own end. */
-type SocketOwners = Map<number, SocketOwner>;
-
 type State = 'Listen' | 'Established';
+
+/** One end of a connection. */
+export interface End {
+  address: string;
+  port: number;
+}
 
 interface Socket {
   state: string;
-  port: number;
-  /** Of the other end. Has no meaning for one that listens. */
-  farPort: number;
+  near: End;
+  /** Has no meaning for one that listens. */
+  far: End;
   owner: SocketOwner;
 }
 
 /** Other commands may take minutes, and calls of the local API wait for these. */
 const OPTIONS: RunOptions = { lockName: 'SocketOwner', options: { timeout: 120_000 } };
 
-/** Who listens at these ports. */
-export async function findListeners(ports: readonly number[]): Promise<SocketOwners> {
-  const sockets = await listSockets('Listen', ports);
-  return toOwners(sockets.filter(({ port }) => ports.includes(port)));
+/** What tells users apart. Names that tools print don't: a console's alphabet lacks letters, and makes them all "?". */
+export function ownUser(): string {
+  const { USERDOMAIN, USERNAME } = process.env;
+  return Misc.isWin() ? `${USERDOMAIN}\\${USERNAME}` : String(process.getuid?.());
 }
 
-let next: Promise<SocketOwners> | undefined;
+/** Who listens at these ports. Leaves out those that two users have, each at another address. */
+export async function findListeners(ports: readonly number[]): Promise<Map<number, SocketOwner>> {
+  // What fails here is in the log already, and a start goes on without it.
+  const listed = await listSockets('Listen', ports).catch(() => []);
+  const sockets = listed.filter(({ near }) => ports.includes(near.port));
+  const owners = new Map(sockets.map(({ near, owner }) => [near.port, owner]));
+  for (const { near, owner } of sockets) {
+    if (owners.get(near.port)?.user !== owner.user) owners.delete(near.port);
+  }
+  return owners;
+}
+
+/**
+ * Who has this connection to the shared port of the local API. Without an address, which older versions of the program
+ * don't tell, nobody when two users can be meant. On macOS other users are nobody too. Throws when the system fails.
+ */
+export async function findCaller(
+  sharedPort: number,
+  { address, port }: Partial<End>,
+): Promise<SocketOwner | undefined> {
+  const callers = (await listCallers(sharedPort)).filter(
+    ({ near }) => near.port === port && (address === undefined || near.address === plain(address)),
+  );
+  const owner = callers[0]?.owner;
+  return callers.every((caller) => caller.owner.user === owner?.user) ? owner : undefined;
+}
+
+let next: Promise<Socket[]> | undefined;
 let last: Promise<unknown> = Promise.resolve();
 
 /**
- * Who has the connections to the shared port of the local API, which is always the same one. Whoever asks while the
- * system's tool runs shares its next run with all others: many callers take hardly longer than one.
+ * The shared port is always the same one. Whoever asks while the system's tool runs shares its next run with all
+ * others: many callers take hardly longer than one.
  */
-export function findCallers(sharedPort: number): Promise<SocketOwners> {
+function listCallers(sharedPort: number): Promise<Socket[]> {
   next ??= last.then(async () => {
     next = undefined;
     const sockets = await listSockets('Established', [sharedPort]);
-    return toOwners(sockets.filter(({ farPort }) => farPort === sharedPort));
+    if (sockets.length === 0) throw new Error(`The system names no connection to port ${sharedPort}`);
+    // The same port at any other address is another user's to take, or another computer's.
+    return sockets.filter(
+      ({ near, far }) =>
+        far.port === sharedPort && far.address === near.address && LOOPBACK.includes(near.address),
+    );
   });
   last = next.catch(() => {});
   return next;
@@ -63,13 +96,13 @@ export function isOwnProgram(name: string): boolean {
   return plain === (Misc.isWin() ? 'Halvern Keyward.exe' : 'Halvern Keyward');
 }
 
-/** The same port at another address can be somebody else's, who would then pass for its owner. */
-function toOwners(sockets: Socket[]): SocketOwners {
-  const owners: SocketOwners = new Map(sockets.map(({ port, owner }) => [port, owner]));
-  for (const { port, owner } of sockets) {
-    if (owners.get(port)?.user !== owner.user) owners.delete(port);
-  }
-  return owners;
+const LOOPBACK = ['127.0.0.1', '::1'];
+
+/** Without the brackets, and without the form that an IPv4 address has in a socket for both kinds. */
+const plain = (address: string) => address.replace(/^\[|\]$/g, '').replace(/^::ffff:/, '');
+
+function toEnd(address: string, port: string): End {
+  return { address: plain(address), port: Number(port) };
 }
 
 /** Those that listen at these ports or are connected to them, and maybe others. */
@@ -83,13 +116,16 @@ const fieldsOf = (line: string) => line.trim().split(/\s+/);
 
 async function listOnMac(_state: State, ports: readonly number[]): Promise<Socket[]> {
   // It fails when it finds nothing.
-  const command = `lsof -n -P +c0 -i TCP:${ports.join()} || true`;
+  const command = `lsof -l -n -P +c0 -i TCP:${ports.join()} || true`;
   const { stdout } = await ShellExec.getInstance().runCmd(command, OPTIONS);
   const states: Record<string, State> = { '(LISTEN)': 'Listen', '(ESTABLISHED)': 'Established' };
   return lines(stdout).map((line) => {
     const [program = '', pid = '', user = '', , , , , , name = '', state = ''] = fieldsOf(line);
-    const [port = 0, farPort = 0] = name.split('->').map((end) => Number(end.split(':').at(-1)));
-    return { state: states[state] ?? state, port, farPort, owner: { program, pid, user } };
+    const [near, far] = name.split('->').map((end) => {
+      const colon = end.lastIndexOf(':');
+      return toEnd(end.slice(0, colon), end.slice(colon + 1));
+    });
+    return { state: states[state] ?? state, near: near!, far: far ?? near!, owner: { program, pid, user } };
   });
 }
 
@@ -107,23 +143,33 @@ async function listOnWindows(state: State, ports: readonly number[]): Promise<So
   const sockets = lines(stdout).map(fieldsOf);
   const processes = new Map<string, SocketOwner>();
   for (const pid of new Set(sockets.map((fields) => fields[5] ?? ''))) {
-    const owner = await findWindowsProcess(pid);
-    if (owner) processes.set(pid, owner);
+    processes.set(pid, await findWindowsProcess(pid));
   }
-  return sockets.flatMap(([, port, , farPort, itsState = '', pid = '']) => {
-    const owner = processes.get(pid);
-    return owner ? [{ state: itsState, port: Number(port), farPort: Number(farPort), owner }] : [];
-  });
+  return sockets.map(([address = '', port = '', farAddress = '', farPort = '', itsState = '', pid = '']) => ({
+    state: itsState,
+    near: toEnd(address, port),
+    far: toEnd(farAddress, farPort),
+    owner: processes.get(pid)!,
+  }));
 }
 
-async function findWindowsProcess(pid: string): Promise<SocketOwner | undefined> {
-  const command = ['tasklist', '/v', '/fi', `PID eq ${pid}`, '/fo', 'csv', '/nh'] as const;
-  const { stdout } = await ShellExec.getInstance().runCmd(command, OPTIONS);
-  const fields = [...stdout.matchAll(/"([^"]*)"/g)].map(([, field]) => field!);
-  if (fields.length === 9) return { pid, program: fields[0]!, user: fields[6]! };
-  log.error(`findWindowsProcess(): Unexpected number of fields = ${fields.length}`);
-  return undefined;
+/** The tool compares the users itself. What it says about a process of somebody else is in the language of Windows. */
+async function findWindowsProcess(pid: string): Promise<SocketOwner> {
+  const user = ownUser();
+  const filters = ['/fi', `PID eq ${pid}`, '/fi', `USERNAME eq ${user}`] as const;
+  const command = ['tasklist', ...filters, '/fo', 'csv', '/nh'] as const;
+  const { success, error, stdout } = await ShellExec.getInstance().runCmd(command, OPTIONS);
+  if (!success) throw new Error(`The system doesn't tell whose process ${pid} is: ${error}`);
+  const [, program, itsPid] = /^"([^"]*)","(\d+)"/.exec(stdout) ?? [];
+  return itsPid === pid ? { pid, program: program!, user } : { pid, program: '', user: '' };
 }
+
+/** As the kernel writes them. */
+const ADDRESSES: Record<string, string> = {
+  '0100007F': '127.0.0.1',
+  '0000000000000000FFFF00000100007F': '127.0.0.1',
+  '00000000000000000000000001000000': '::1',
+};
 
 async function listOnLinux(): Promise<Socket[]> {
   // A system without IPv6 has only one of them.
@@ -132,7 +178,15 @@ async function listOnLinux(): Promise<Socket[]> {
   const states: Record<string, State> = { '0A': 'Listen', '01': 'Established' };
   return tables.flatMap(lines).map((line) => {
     const [, near = '', far = '', state = '', , , , user = ''] = fieldsOf(line);
-    const [port = 0, farPort = 0] = [near, far].map((end) => Number.parseInt(end.split(':')[1] ?? '', 16));
-    return { state: states[state] ?? state, port, farPort, owner: { pid: '', program: '', user } };
+    const [nearEnd, farEnd] = [near, far].map((end) => {
+      const [address = '', port = ''] = end.split(':');
+      return toEnd(ADDRESSES[address] ?? address, `0x${port}`);
+    });
+    return {
+      state: states[state] ?? state,
+      near: nearEnd!,
+      far: farEnd!,
+      owner: { pid: '', program: '', user },
+    };
   });
 }
