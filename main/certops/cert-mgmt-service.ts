@@ -10,6 +10,7 @@ import { notices } from '../core/notices';
 import { Service } from '../core/service';
 import { t } from '../locales';
 import type { Certificate } from '../pki/certificate';
+import { deletedCerts } from '../server/records/deleted-certs';
 import type { BaseToken } from '../token/base-token';
 import { TokenManager } from '../token/token-manager';
 import { CertManager } from './cert-manager';
@@ -115,7 +116,10 @@ export class CertMgmtService extends Service {
     if (!certificate || (tokenId && certificate.tokenId !== tokenId)) {
       return { success: false, error: 'Not found cert by certId' };
     }
+    // Before it goes: the program may end in between.
+    deletedCerts.add(certificate.thumbprintSha256);
     const result = await this.tokens.delete(certificate);
+    if (!result.success) deletedCerts.remove(certificate.thumbprintSha256);
     if (!result.success || this.registry.delete(certId, certificate.tokenId)) return result;
     return { success: false, error: t('error.delete-cert-failed') };
   }

@@ -23,7 +23,7 @@ export function answerWith(world: World, routes: Route[], logFile: string): Requ
     const logged = describe(method, call, reply?.status ?? 0);
     world.calls.push(logged);
     appendFileSync(logFile, `${JSON.stringify(logged)}\n`);
-    if (reply) send(response, reply);
+    if (reply && !override?.isCut) send(response, reply);
     else request.socket.destroy();
   };
   // What fails here is the connection: a caller that has gone away, or an address that is none.

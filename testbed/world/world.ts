@@ -23,6 +23,8 @@ export interface Override {
   delayMs?: number;
   /** Closes the connection without an answer. */
   isDown?: boolean;
+  /** Does what it is asked for, and then closes the connection without an answer. */
+  isCut?: boolean;
   /** With `status`, `body` or both the call ends here; a text goes out as it is, anything else as JSON. */
   status?: number;
   body?: unknown;

@@ -2,6 +2,7 @@ import type { CertOpsResult } from '../../../common/cert-ops-result';
 import type { CertProfileRecord } from '../../../common/cert-profile';
 import { t } from '../../locales';
 import { CertOpsBase } from './cert-ops-base';
+import { CertResumeImpl } from './cert-resume-impl';
 import { type EnrollChoice, enroll } from './enroll';
 import { checkProfiles } from './enroll-check';
 import { getTargetToken } from './key-stores';
@@ -10,7 +11,11 @@ import { getTargetToken } from './key-stores';
 export class CertEnrollImpl extends CertOpsBase {
   /** Throws when a profile can't be judged, or the web service can't be reached. */
   check(): Promise<void> {
-    return checkProfiles(this.certMngr, (...run) => this.triggerAutoEnroll(...run));
+    const resumption = new CertResumeImpl(this.certMngr);
+    return checkProfiles(this.certMngr, {
+      resumeMissing: (records) => resumption.resumeMissing(records),
+      autoEnroll: (...run) => this.triggerAutoEnroll(...run),
+    });
   }
 
   enroll(choice: EnrollChoice): Promise<CertOpsResult> {

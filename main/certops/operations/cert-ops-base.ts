@@ -20,6 +20,8 @@ export interface AutoRunOptions {
 interface AutoRun {
   /** Gets the certificate. */
   token: BaseToken;
+  /** The certificate was issued before: there are no terms left to accept. */
+  isIssued?: boolean;
   /** The line in the PIN window. A token that asks each time is to say what for. */
   getPinText(asksEachTime: boolean): string;
   run(options: AutoRunOptions): Promise<CertOpsResult>;
@@ -30,12 +32,14 @@ export abstract class CertOpsBase {
   constructor(protected readonly certMngr: CertManager) {}
 
   /** Throws when the user has seen to it meanwhile, and what `run` throws. */
-  protected runAutomatically(matter: Matter, { token, getPinText, run }: AutoRun): Promise<CertOpsResult> {
+  protected runAutomatically(
+    matter: Matter,
+    { token, isIssued, getPinText, run }: AutoRun,
+  ): Promise<CertOpsResult> {
     const { type, profile } = matter;
     return takeAutomaticTurn(getUniqueId(matter), async () => {
       const options: AutoRunOptions = { showKeychainDialog: token.keyStoreId === KeyStoreIds.MACOS };
-      // A recovered certificate was issued long ago: there is nothing left to accept.
-      if (profile.policy.requireAdobeTnc === true && type !== 'recover') {
+      if (profile.policy.requireAdobeTnc === true && !isIssued) {
         const accepted = await obtainTnc(profile, type);
         if (!accepted.success) return accepted;
         options.tncAccepted = true;

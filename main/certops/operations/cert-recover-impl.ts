@@ -33,6 +33,7 @@ export class CertRecoverImpl extends CertOpsBase {
     const token = getTargetToken(keyStoreIds);
     const result = await this.runAutomatically(matter, {
       token,
+      isIssued: true,
       getPinText: (asksEachTime) =>
         asksEachTime
           ? t('pin-pad.auto-recover-info-msg-subj', { subject: getSubjDnStr(lost.subjectMap) })

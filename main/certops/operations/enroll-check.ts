@@ -3,38 +3,53 @@ import { CertStatus, EnrollStatus, PolicyKSType } from '../../../common/enums';
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
 import { DeviceManager } from '../../server/device/device-manager';
+import type { HksCert } from '../../server/records/hks-cert-manager';
 import { findLast } from '../../server/records/hks-enroll-manager';
 import type { CertManager } from '../cert-manager';
 import { checkTokenStatus, getKSIdsFromProfile, isServedHere } from './key-stores';
-import { isTooNew, type Matter, postAttention, postOffer, postTooNew } from './offers';
-import { checkEach, readAllRecords } from './profile-checks';
+import { isTooNew, type Matter, postAttention, postOffer, postReplacement, postTooNew } from './offers';
+import { checkEach, type Records, readAllRecords } from './profile-checks';
 
 const log = Logger.getLogger('CertEnrollImpl');
 
 /** Gets the certificate of a profile, for one user. */
-export type AutoEnroll = (
+type AutoEnroll = (
   profile: CertProfileRecord,
   keyStoreIds: readonly string[],
   userId: string,
 ) => Promise<void>;
 
+interface Operations {
+  /** Fetches what was issued before. Gives the ids of those records. */
+  resumeMissing(records: Records): Promise<ReadonlySet<string>>;
+  autoEnroll: AutoEnroll;
+}
+
 /**
  * Gets the certificates that the user's profiles give without being asked, and offers the others. A profile that can't
  * be judged fails the check once all others have been seen to.
  */
-export async function checkProfiles(registry: CertManager, autoEnroll: AutoEnroll): Promise<void> {
+export async function checkProfiles(
+  registry: CertManager,
+  { resumeMissing, autoEnroll }: Operations,
+): Promise<void> {
   const { profiles, certs, enrollments } = await readAllRecords(registry);
+  const resumed = await resumeMissing({ profiles, certs });
   const settings = await DeviceManager.getInstance().getUsableDeviceSettings();
   const getUsers = ({ deviceIds = [] }: CertProfileRecord) =>
     deviceIds.map((id) => settings.get(id)?.userId).filter((userId) => userId !== undefined);
 
+  const findIssued = ({ id }: CertProfileRecord) => {
+    const last = findLast(enrollments, id);
+    return { last, cert: last && certs.find(({ enrollmentId }) => enrollmentId === last.id) };
+  };
   const manual = await checkEach(profiles, async (profile) => {
-    const last = findLast(enrollments, profile.id);
-    const cert = last && certs.find(({ enrollmentId }) => enrollmentId === last.id);
-    if (!mayEnroll(profile, last?.status, cert?.status, cert?.hkwCert !== undefined)) return false;
+    const { last, cert } = findIssued(profile);
+    const isHere = cert !== undefined && (cert.hkwCert !== undefined || resumed.has(cert.id));
+    if (!mayEnroll(profile, last?.status, cert?.status, isHere)) return false;
     return check(profile, getUsers(profile), autoEnroll);
   });
-  for (const profile of manual) offer(profile, getUsers(profile));
+  for (const profile of manual) offer(profile, getUsers(profile), findIssued(profile).cert);
 }
 
 /** Whether the user has to enroll by hand. */
@@ -69,9 +84,11 @@ async function check(
 }
 
 /** All users of a profile share one notice, which is the last one's. */
-function offer(profile: CertProfileRecord, userIds: readonly string[]): void {
+function offer(profile: CertProfileRecord, userIds: readonly string[], issued?: HksCert): void {
   const userId = userIds.at(-1);
-  if (userId !== undefined) postOffer({ type: 'enroll', profile, userId });
+  if (userId === undefined) return;
+  if (issued?.status === CertStatus.VALID) postReplacement(profile, issued);
+  else postOffer({ type: 'enroll', profile, userId });
 }
 
 /** `certStatus` is that of the certificate which the last request has brought, if any; `isHere` means on a token. */

@@ -42,6 +42,36 @@ export function postOffer(matter: Matter, texts: Partial<Pick<Notice, 'titleId'>
   notices.post(action);
 }
 
+/** Offers anew what a computer has lost: the certificate itself where the web service keeps its key, else another. */
+export function postReplacement(profile: CertProfileRecord, lost: HksCert): void {
+  const { userId } = lost;
+  if (profile.policy.keyEscrowed && profile.policy.hkwRecover?.enable) {
+    postOffer({ type: 'recover', profile, userId, existingCert: lost });
+  } else {
+    postOffer({ type: 'enroll', profile, userId });
+  }
+}
+
+/** Nobody can do more about the request until somebody has approved it. */
+export function postWaiting(matter: Matter): void {
+  postNotice(matter, 'action.title.enroll-cert', 'notice.msg.auto-enroll-waits-for-approval');
+}
+
+/** Another request would bring a second certificate: the next check fetches the first one. */
+export function postDelayed({ profile, userId }: Matter, error: string): void {
+  const action = notices.createAction(ActionType.RetryJobAction, userId);
+  Object.assign(action, {
+    userId,
+    titleId: 'action.title.auto-enroll-failure',
+    messageId: 'action.msg.issued-not-arrived',
+    messageParm: { profname: profile.name, error },
+    uniqueId: getUniqueId({ type: 'enroll', profile }),
+    actionParm: { jobName: 'EnrollCheck' },
+    os: true,
+  });
+  notices.post(action);
+}
+
 /** No run can start until the user has seen to the token. */
 export function postAttention(matter: Matter, notReady: NotReady): void {
   postOffer(matter, { titleId: 'action.title.attention-required', ...notReady });

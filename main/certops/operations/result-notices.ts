@@ -1,4 +1,8 @@
-import type { CertOpsResult, PostActionResult } from '../../../common/cert-ops-result';
+import {
+  type CertOpsResult,
+  isWaitingForApproval,
+  type PostActionResult,
+} from '../../../common/cert-ops-result';
 import { ActionType, CertStatus, KeyStoreIds, NoticeType, TokenRegStatus } from '../../../common/enums';
 import { Notice, uniqueActionId } from '../../../common/notice';
 import { Logger } from '../../core/logger';
@@ -7,7 +11,7 @@ import { notices } from '../../core/notices';
 import type { Certificate } from '../../pki/certificate';
 import { TokenManager } from '../../token/token-manager';
 import { certOpsHooks } from '../certops-hooks';
-import { getUniqueId, type Matter, postOffer } from './offers';
+import { getUniqueId, type Matter, postDelayed, postOffer, postWaiting } from './offers';
 
 const log = Logger.getLogger('CertOpsBase');
 
@@ -20,15 +24,21 @@ export function postNotifyAction(
   result: CertOpsResult,
   certificate: Certificate | undefined,
 ): void {
+  // Its key is here.
+  const isIssued = result.type === 'resume' || (result.certType && !matter.profile.policy.keyEscrowed);
   if (result.success && certificate) {
     postSuccess(matter, result, certificate);
-    return;
+  } else if (isWaitingForApproval(result)) {
+    postWaiting(matter);
+  } else if (isIssued) {
+    postDelayed(matter, result.error);
+  } else {
+    postOffer(matter, {
+      titleId: `action.title.auto-${matter.type}-failure`,
+      messageId: `action.msg.auto-${matter.type}-failure`,
+      messageParm: { error: result.error },
+    });
   }
-  postOffer(matter, {
-    titleId: `action.title.auto-${matter.type}-failure`,
-    messageId: `action.msg.auto-${matter.type}-failure`,
-    messageParm: { error: result.error },
-  });
 }
 
 function postSuccess(matter: Matter, result: CertOpsResult, certificate: Certificate): void {

@@ -33,7 +33,13 @@ export function resume(registry: CertManager, choice: RepeatChoice): Promise<Cer
       }
       const issued = { certType: 'X509', cert: record.cert } as const;
       const isSynced = await importIssued(registry, token, profile, result, issued);
-      await records.resumed(hksCertId);
+      try {
+        await records.resumed(hksCertId);
+      } catch (error) {
+        // The certificate is on the token all the same.
+        await registry.loadByTokenHash(token.hash);
+        throw error;
+      }
       const certificate = await findArrived(registry, token, result, wanted.thumbprintSha256);
       result.postActionResponse = await runPostActions(certificate, result, profile, isSynced);
       result.success = true;

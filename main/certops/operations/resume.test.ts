@@ -1,0 +1,154 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { CKR } from '../../../platform/cryptoki/constants';
+import { Pkcs11Error } from '../../../platform/cryptoki/error';
+import { PIN, typePins } from '../../../testbed/harness/tokens';
+import { decide } from '../../../testbed/world/control';
+import { TokenManager } from '../../token/token-manager';
+import { CertMgmtService } from '../cert-mgmt-service';
+import {
+  enroll,
+  holdings,
+  logIn,
+  plugIn,
+  posted,
+  profileNamed,
+  registry,
+  reloadToken,
+  signInOnce,
+  token,
+  withPolicy,
+  world,
+} from './computer.fixture';
+
+vi.mock(import('../../core/library-paths'), () => import('../../../testbed/harness/library-folder'));
+signInOnce('tomas');
+
+const BY_HAND = 'Elliptic curve';
+const service = CertMgmtService.getInstance();
+const check = () => service.enrollCheck();
+const noticesOf = (name: string) =>
+  posted
+    .filter(({ uniqueId }) => uniqueId === `EnrollCertAction-${profileNamed(name).id}`)
+    .map(({ messageId }) => messageId);
+const ARRIVED = 'notice.msg.auto-enroll-success';
+const DELAYED = 'action.msg.issued-not-arrived';
+
+const ofProfile = <T extends { certProfileId: string }>(records: T[]) =>
+  records.filter(({ certProfileId }) => certProfileId === profileNamed(BY_HAND).id);
+const issued = () => ofProfile(world.state.certificates.map(({ record }) => record));
+/** Of each certificate that the web service has issued, whether it is on the token with its key. */
+const arrivals = () => issued().map(({ thumbprintSha256 }) => holdings().get(thumbprintSha256) ?? false);
+
+beforeEach(logIn);
+afterEach(() => {
+  vi.restoreAllMocks();
+});
+
+/** The connection breaks once the web service has issued the certificate. */
+async function loseAnswer(): Promise<void> {
+  world.overrides = [{ path: '/api/v1/cert/issuance', isCut: true }];
+  expect(await enroll(BY_HAND)).toMatchObject({ success: false });
+  world.overrides = [];
+  expect(arrivals()).toEqual([false]);
+}
+
+const isFull = () =>
+  vi.spyOn(token.crypto!.session, 'create').mockImplementation(() => {
+    throw new Pkcs11Error(CKR.DEVICE_MEMORY, 'C_CreateObject');
+  });
+
+describe('A certificate that was issued comes with the next check', () => {
+  it('when the connection broke, also after a new start, and only once', async () => {
+    await loseAnswer();
+    await reloadToken();
+    await check();
+    expect([arrivals(), noticesOf(BY_HAND)]).toEqual([[true], [ARRIVED]]);
+    const { size } = holdings();
+    await check();
+    expect([arrivals(), holdings().size]).toEqual([[true], size]);
+  });
+
+  it('when the token is no longer full', async () => {
+    const full = isFull();
+    expect(await enroll(BY_HAND)).toMatchObject({ success: false });
+    await check();
+    expect([arrivals(), noticesOf(BY_HAND)]).toEqual([[false], [DELAYED]]);
+    full.mockRestore();
+    await check();
+    expect(arrivals()).toEqual([true]);
+  });
+
+  it('when its key store is switched on again', async () => {
+    await loseAnswer();
+    TokenManager.getInstance().tokens.delete(token.id);
+    await check();
+    expect(noticesOf(BY_HAND)).not.toContain(ARRIVED);
+    await plugIn(token);
+    await check();
+    expect(arrivals()).toEqual([true]);
+  });
+
+  it('when the user no longer refuses the PIN', async () => {
+    await loseAnswer();
+    await token.logout();
+    typePins();
+    await check();
+    expect([arrivals(), noticesOf(BY_HAND)]).toEqual([[false], [DELAYED]]);
+    typePins(PIN);
+    await check();
+    expect(arrivals()).toEqual([true]);
+  });
+
+  it('when somebody has approved it, and nobody is told of a failure until then', async () => {
+    await withPolicy(BY_HAND, { manualApproval: true, autoEnroll: true }, async () => {
+      await check();
+      await check();
+      expect(noticesOf(BY_HAND)).toEqual(['notice.msg.auto-enroll-waits-for-approval']);
+      const [enrollment, ...others] = ofProfile(world.state.enrollments);
+      expect(others).toEqual([]);
+      await decide(world, enrollment!.id, 'ISSUED');
+      await check();
+    });
+    expect([arrivals(), issued()[0]!.needResume]).toEqual([[true], false]);
+  });
+
+  it('when it is a renewal, and can be renewed itself', async () => {
+    await enroll(BY_HAND);
+    const renew = async () => {
+      const hksCertId = issued().at(-1)!.id;
+      return registry.renew({ tokenId: token.id, profileId: profileNamed(BY_HAND).id, hksCertId });
+    };
+    world.overrides = [{ path: '/api/v1/cert/renewal', method: 'POST', isCut: true }];
+    // The request for it is a call of its own, whose path begins in the same way.
+    world.overrides.unshift({ path: '/api/v1/cert/renewal-enrollment', delayMs: 1 });
+    expect(await renew()).toMatchObject({ success: false });
+    world.overrides = [];
+    expect(arrivals()).toEqual([true, false]);
+    await check();
+    expect(arrivals()).toEqual([true, true]);
+    expect(await renew()).toMatchObject({ success: true, error: '' });
+  });
+});
+
+it('does not bring back what the user has deleted, although its key is left', async () => {
+  const { certId } = await enroll(BY_HAND);
+  vi.spyOn(token.crypto!.keyStorage, 'removeItem').mockRejectedValue(new Error('The key stays'));
+  expect(await service.delete(certId)).toMatchObject({ success: true });
+  await check();
+  expect(arrivals()).toEqual([false]);
+});
+
+it("lets the user's own request go before those that a check has yet to send", async () => {
+  const own = profileNamed(BY_HAND).id;
+  world.overrides = [{ path: '/api/v1/cert/issuance', delayMs: 200 }];
+  await withPolicy('Short life', { autoEnroll: true }, () =>
+    withPolicy('ML-DSA', { autoEnroll: true }, async () => {
+      const checking = check();
+      await vi.waitFor(() => expect(world.state.enrollments).toHaveLength(1), { timeout: 30_000 });
+      const parameter = { operation: 'enroll', profileId: own, tokenId: token.id, nvp: new Map() };
+      expect(await service.enroll(parameter)).toMatchObject({ success: true });
+      await checking;
+    }),
+  );
+  expect(world.state.enrollments.map(({ certProfileId }) => certProfileId).indexOf(own)).toBe(1);
+});
