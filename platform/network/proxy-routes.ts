@@ -88,10 +88,30 @@ async function createResolver(config: ProxyConfig): Promise<Resolver> {
 /** Nobody chose these settings for this program, so it also goes without them: a laptop is often elsewhere. */
 async function createSystemResolver(): Promise<Resolver> {
   const settings = await readSystemProxy().catch((): SystemProxy => ({ bypass: [] }));
-  const script = settings.pacUrl ? await loadPacScript(settings.pacUrl).catch(() => undefined) : undefined;
+  const { isAnnounced, pacUrl } = settings;
+  const script =
+    (isAnnounced && (await findAnnouncedScript())) ||
+    (pacUrl && (await loadPacScript(pacUrl).catch(() => undefined)));
   return async (url) => {
-    const answer = await script?.(url).catch(() => undefined);
+    const answer = script ? await script(url).catch(() => undefined) : undefined;
     const proxy = chooseSystemProxy(settings, url);
     return answer ?? (proxy ? proxyEntry(proxy) : 'DIRECT');
   };
+}
+
+/** Where a network has its proxy script when no setting names it. Its name servers know the host. */
+const ANNOUNCED_SCRIPT = 'http://wpad/wpad.dat';
+const ANNOUNCED_TIMEOUT_MS = 1000;
+
+let searchesAgainAt = 0;
+
+/** Most networks have none, and many of them take the whole time to say so. */
+async function findAnnouncedScript(): Promise<Resolver | undefined> {
+  if (Date.now() < searchesAgainAt) return undefined;
+  try {
+    return await loadPacScript(ANNOUNCED_SCRIPT, ANNOUNCED_TIMEOUT_MS);
+  } catch {
+    searchesAgainAt = Date.now() + SYSTEM_SETTINGS_MS;
+    return undefined;
+  }
 }

@@ -3,11 +3,12 @@ import { Socket } from 'node:dgram';
 import { createServer, type IncomingMessage, type RequestListener } from 'node:http';
 import { createServer as createTlsServer } from 'node:https';
 import { type AddressInfo, createServer as createTcpServer, type Server } from 'node:net';
+import { delimiter, resolve } from 'node:path';
 import { Readable } from 'node:stream';
 import tls from 'node:tls';
 import * as pkijs from 'pkijs';
 import { QuickJS } from 'quickjs-wasi';
-import { afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterEach, beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { startCpuClock } from '../../testbed/harness/cpu-clock';
 import { type Identity, issue, toDer } from '../../testbed/world/certificates';
 import { type ForwardProxy, type ProxyOptions, startForwardProxy } from '../../testbed/world/forward-proxy';
@@ -290,6 +291,28 @@ it('follows the proxy settings of the system when they change', async () => {
   vi.stubEnv('http_proxy', 'home.example:80');
   vi.advanceTimersByTime(61_000);
   expect(await session.resolveProxy('http://shop.example/')).toBe('PROXY home.example:80');
+});
+
+it('finds the script that a network only announces, and asks those that have none once a minute', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  vi.stubEnv('NODE_ENV', 'development');
+  vi.stubEnv('HKW_PLATFORM', 'mac');
+  vi.stubEnv('PATH', [resolve('testbed/mac-tools'), process.env.PATH].join(delimiter));
+  vi.stubEnv('auto_proxy', 'detect');
+  const fetch = vi.spyOn(globalThis, 'fetch').mockRejectedValue(new Error('No such host'));
+  onTestFinished(() => fetch.mockRestore());
+  const resolveAnew = () => {
+    session.forceReloadProxyConfig();
+    return session.resolveProxy('http://shop.example/');
+  };
+  session.setProxy({ mode: 'system' });
+  expect([await resolveAnew(), await resolveAnew()]).toEqual(['DIRECT', 'DIRECT']);
+  expect(fetch).toHaveBeenCalledOnce();
+  expect(fetch).toHaveBeenCalledWith('http://wpad/wpad.dat', expect.anything());
+
+  vi.advanceTimersByTime(61_000);
+  fetch.mockResolvedValue(new Response('function FindProxyForURL() { return "PROXY announced.example:80" }'));
+  expect(await resolveAnew()).toBe('PROXY announced.example:80');
 });
 
 describe('failures have the names that the texts are chosen by', () => {

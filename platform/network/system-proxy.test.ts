@@ -4,20 +4,22 @@ import {
   chooseSystemProxy,
   parseEnvironment,
   parseMacSettings,
-  parseWindowsSettings,
+  readWindowsSettings,
   type SystemProxy,
 } from './system-proxy';
 
-const WINDOWS = `
-HKEY_CURRENT_USER\\Software\\Microsoft\\Windows\\CurrentVersion\\Internet Settings
-    User Agent    REG_SZ    Mozilla/4.0
-    ProxyEnable    REG_DWORD    0x1
-    ProxyServer    REG_SZ    http=web.example:8080;https=safe.example:8443
-    ProxyOverride    REG_SZ    *.corp.example;10.*;<local>
-    AutoConfigURL    REG_SZ    http://pac.example/proxy.pac
+/** The registry of Windows, by key below "Internet Settings" of the user or the computer. */
+const registry =
+  (keys: Record<string, Record<string, string> | undefined>): Parameters<typeof readWindowsSettings>[0] =>
+  async (key) =>
+    keys[key.replace(/Software\\|Microsoft.*Internet Settings/g, '')] ?? {};
 
-HKEY_CURRENT_USER\\Software\\Microsoft\\Windows\\CurrentVersion\\Internet Settings\\Zones
-`.replaceAll('\n', '\r\n');
+const WINDOWS = {
+  ProxyEnable: '0x1',
+  ProxyServer: 'http=web.example:8080;https=safe.example:8443',
+  ProxyOverride: '*.corp.example;10.*;<local>',
+  AutoConfigURL: 'http://pac.example/proxy.pac',
+};
 
 const MAC = `<dictionary> {
   ExceptionsList : <array> {
@@ -44,7 +46,7 @@ const LINUX = {
 };
 
 const systems: { name: string; settings: SystemProxy }[] = [
-  { name: 'Windows', settings: parseWindowsSettings(WINDOWS) },
+  { name: 'Windows', settings: await readWindowsSettings(registry({ 'HKCU\\': WINDOWS })) },
   { name: 'macOS', settings: parseMacSettings(MAC) },
   { name: 'Linux', settings: parseEnvironment(LINUX) },
 ];
@@ -60,27 +62,44 @@ it.each(systems)('sends addresses where $name says', ({ settings }) => {
 });
 
 it('takes the address of a script only while it is switched on', () => {
-  expect(parseWindowsSettings(WINDOWS).pacUrl).toBe('http://pac.example/proxy.pac');
+  expect(systems[0]!.settings.pacUrl).toBe('http://pac.example/proxy.pac');
   expect(parseMacSettings(MAC).pacUrl).toBeUndefined();
   expect(parseMacSettings(MAC.replace('ConfigEnable : 0', 'ConfigEnable : 1')).pacUrl).toBe(
     'http://pac.example/proxy.pac',
   );
 });
 
+const all = { ProxyEnable: '0x1', ProxyServer: 'all.example:3128' };
+const detects = { DefaultConnectionSettings: '46000000030000000900000000000000' };
+
 it.each([
+  { name: 'one server for everything', keys: { 'HKCU\\': all }, host: 'all.example' },
+  { name: 'a proxy that is switched off', keys: { 'HKCU\\': { ...all, ProxyEnable: '0x0' } } },
+  { name: 'no settings', keys: {} },
   {
-    name: 'one server for everything',
-    text: '    ProxyEnable    REG_DWORD    0x1\n    ProxyServer    REG_SZ    all.example:3128',
+    name: 'a proxy that the network announces',
+    keys: { 'HKCU\\\\Connections': detects },
+    isAnnounced: true,
+  },
+  {
+    name: 'the proxy of a policy for the whole computer',
+    keys: {
+      'HKLM\\Policies\\': { ProxySettingsPerUser: '0x0' },
+      'HKLM\\': all,
+      'HKCU\\': WINDOWS,
+      'HKCU\\\\Connections': detects,
+    },
     host: 'all.example',
   },
   {
-    name: 'a proxy that is switched off',
-    text: '    ProxyEnable    REG_DWORD    0x0\n    ProxyServer    REG_SZ    all.example:3128',
-    host: undefined,
+    name: 'the own proxy of each user',
+    keys: { 'HKLM\\Policies\\': { ProxySettingsPerUser: '0x1' }, 'HKLM\\': WINDOWS, 'HKCU\\': all },
+    host: 'all.example',
   },
-  { name: 'no settings', text: '', host: undefined },
-])('reads $name from Windows', ({ text, host }) => {
-  expect(chooseSystemProxy(parseWindowsSettings(text), new URL('https://shop.example/'))?.host).toBe(host);
+])('reads $name from Windows', async ({ keys, host, isAnnounced = false }) => {
+  const settings = await readWindowsSettings(registry(keys));
+  expect(chooseSystemProxy(settings, new URL('https://shop.example/'))?.host).toBe(host);
+  expect(settings.isAnnounced).toBe(isAnnounced);
 });
 
 it('reads what the macOS tool of a development run says of this machine', () => {
@@ -89,6 +108,7 @@ it('reads what the macOS tool of a development run says of this machine', () => 
     env: { PATH: process.env.PATH, http_proxy: LINUX.http_proxy, no_proxy: '.corp.example' },
   });
   expect(parseMacSettings(output)).toEqual({
+    isAnnounced: false,
     pacUrl: undefined,
     http: { scheme: 'http', host: 'web.example', port: 8080 },
     https: undefined,

@@ -6,6 +6,8 @@ import { type ProxyServer, parseProxyServer } from './proxy-server';
 
 /** The proxy settings of the operating system; on Linux those of the environment. */
 export interface SystemProxy {
+  /** The network may announce a script, which comes before all else. */
+  isAnnounced?: boolean;
   pacUrl?: string;
   http?: ProxyServer;
   https?: ProxyServer;
@@ -14,33 +16,63 @@ export interface SystemProxy {
 }
 
 const COMMAND_TIMEOUT_MS = 10_000;
-const WINDOWS_SETTINGS = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Internet Settings';
 
 export async function readSystemProxy(): Promise<SystemProxy> {
-  const run = async (file: string, ...args: string[]) =>
-    (await promisify(execFile)(file, args, { timeout: COMMAND_TIMEOUT_MS, windowsHide: true })).stdout;
   const readers: Record<Platform, () => Promise<SystemProxy>> = {
-    win: async () => parseWindowsSettings(await run('reg', 'query', WINDOWS_SETTINGS)),
+    win: () => readWindowsSettings(readRegistry),
     mac: async () => parseMacSettings(await run('scutil', '--proxy')),
     lin: async () => parseEnvironment(process.env),
   };
   return readers[platform()]();
 }
 
-/** The output of `reg query`: a name, a type and a value on each line. */
-export function parseWindowsSettings(output: string): SystemProxy {
-  const values = new Map(
-    [...output.matchAll(/^ +(\S+) +REG_\w+ +(.*?)\r?$/gm)].map(([, name = '', value = '']) => [name, value]),
-  );
-  const pacUrl = values.get('AutoConfigURL') || undefined;
-  if (!Number(values.get('ProxyEnable') ?? 0)) return { pacUrl, bypass: [] };
+async function run(file: string, ...args: string[]): Promise<string> {
+  const options = { timeout: COMMAND_TIMEOUT_MS, windowsHide: true };
+  return (await promisify(execFile)(file, args, options)).stdout;
+}
+
+/**
+ * The values of a key of the registry, by name: numbers in any form that `Number` reads, bytes in hex. What isn't
+ * there is left out, be it a value or the whole key.
+ */
+type RegistryReader = (key: string, ...names: string[]) => Promise<Partial<Record<string, string>>>;
+
+const readRegistry: RegistryReader = async (key, ...names) => {
+  // A name, a type and a value on each line.
+  const output = await run('reg', 'query', key).catch(() => '');
+  const values = [...output.matchAll(/^ +(\S+) +REG_\w+ +(.*?)\r?$/gm)].map(([, name, value]) => [
+    name,
+    value,
+  ]);
+  return Object.fromEntries(values.filter(([name]) => names.includes(name!)));
+};
+
+const INTERNET_SETTINGS = 'Microsoft\\Windows\\CurrentVersion\\Internet Settings';
+/** In the ninth byte of the connection's settings. */
+const DETECTS_AUTOMATICALLY = 8;
+
+export async function readWindowsSettings(read: RegistryReader): Promise<SystemProxy> {
+  // A policy can have one proxy for the whole computer. The users' own settings then mean nothing.
+  const policy = await read(`HKLM\\Software\\Policies\\${INTERNET_SETTINGS}`, 'ProxySettingsPerUser');
+  const isForAll = policy.ProxySettingsPerUser !== undefined && Number(policy.ProxySettingsPerUser) === 0;
+  const key = `${isForAll ? 'HKLM' : 'HKCU'}\\Software\\${INTERNET_SETTINGS}`;
+  const [values, connections] = await Promise.all([
+    read(key, 'AutoConfigURL', 'ProxyEnable', 'ProxyServer', 'ProxyOverride'),
+    read(`${key}\\Connections`, 'DefaultConnectionSettings'),
+  ]);
+  const flags = Buffer.from(connections.DefaultConnectionSettings ?? '', 'hex')[8] ?? 0;
+  const scripts = {
+    isAnnounced: (flags & DETECTS_AUTOMATICALLY) !== 0,
+    pacUrl: values.AutoConfigURL || undefined,
+  };
+  if (!Number(values.ProxyEnable ?? 0)) return { ...scripts, bypass: [] };
   // Either one server for everything, or one for each protocol: "http=one:80;https=two:80".
-  const servers = (values.get('ProxyServer') ?? '').split(';').map((entry) => entry.trim());
+  const servers = (values.ProxyServer ?? '').split(';').map((entry) => entry.trim());
   const find = (protocol: string) => {
     const own = servers.find((entry) => entry.startsWith(`${protocol}=`))?.slice(protocol.length + 1);
     return parseProxyServer(own ?? servers.find((entry) => !entry.includes('=')) ?? '');
   };
-  return { pacUrl, http: find('http'), https: find('https'), bypass: splitList(values.get('ProxyOverride')) };
+  return { ...scripts, http: find('http'), https: find('https'), bypass: splitList(values.ProxyOverride) };
 }
 
 /** The output of `scutil --proxy`: "name : value" on each line, the exceptions numbered. */
@@ -57,6 +89,7 @@ export function parseMacSettings(output: string): SystemProxy {
   const bypass = entries.filter((entry) => /^\d+$/.test(entry.name)).map((entry) => entry.value);
   if (get('ExcludeSimpleHostnames') === '1') bypass.push('<local>');
   return {
+    isAnnounced: get('ProxyAutoDiscoveryEnable') === '1',
     pacUrl: get('ProxyAutoConfigEnable') === '1' ? get('ProxyAutoConfigURLString') : undefined,
     http: server('HTTP'),
     https: server('HTTPS'),
