@@ -1,4 +1,5 @@
 import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
+import { lookup } from 'node:dns/promises';
 import { once } from 'node:events';
 import { symlinkSync, writeFileSync } from 'node:fs';
 import { homedir, networkInterfaces } from 'node:os';
@@ -70,11 +71,11 @@ const startTrap = (user: number, port: number, address = 'localhost') =>
   ]);
 
 /** A connection to the shared port that stays open. Gives its own end. */
-const startBrowser = (user: number) =>
+const startBrowser = (user: number, address = '127.0.0.1') =>
   start([
     '-e',
     `process.setuid(${user});
-    const socket = require('node:net').connect(${dispatcherPort()}, '127.0.0.1', () =>
+    const socket = require('node:net').connect(${dispatcherPort()}, '${address}', () =>
       console.log('Port ' + socket.localPort));`,
   ]);
 
@@ -197,5 +198,19 @@ describe.runIf(process.platform === 'linux' && process.getuid?.() === 0)('users 
     program.child.stdin?.write('start\n');
     await vi.waitFor(() => expect(program.output()).toContain('Done start'));
     expect(call(ANN)).toBe(String(ANN));
+  });
+
+  it.each(ADDRESSES)('are told apart by a program that finds somebody else at %s', async (address) => {
+    await startTrap(EVE, dispatcherPort(), address);
+    const program = await startProgram(ANN);
+    expect(program.output()).toMatch(/Another program holds the shared port/);
+    const [browser, other] = await Promise.all([ANN, EVE].map((user) => startBrowser(user, address)));
+    const passOn = ({ port }: Running) => getsSession(EVE, program.port, { caller: port, address });
+    expect(passOn(other!)).toBe(false);
+
+    // Whoever has the first address leads all users. The other one alone gives nothing.
+    const isFirst = (await lookup('localhost')).address === address;
+    expect(passOn(browser!)).toBe(isFirst);
+    expect(call(ANN)).toBe(isFirst ? 'trap' : String(ANN));
   });
 });
