@@ -1,16 +1,26 @@
 import { randomUUID } from 'node:crypto';
 import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
+import { assertCallerRuns } from './caller';
 import { UNFINISHED, writeWhole } from './files';
 import { GUESSING_COST, newStretching, type Stretching, seal, stretch, unseal } from './sealing';
 import { TokenFolder } from './token-folder';
 
 const FORMAT = 'hvswkeystore-backup-1';
 
-/** The whole folder of a token: texts of its files by relative path, sealed under the backup password. */
 interface BackupFile extends Stretching {
   format: typeof FORMAT;
+  /** The JSON text of a `Content`, sealed under the backup password. */
   sealed: string;
+}
+
+interface Content {
+  /** Of the token's folder. */
+  name: string;
+  /** The texts of its files by relative path. */
+  files: Record<string, string>;
+  /** The token's key in base64, with which it can get new PINs. Earlier versions left it out. */
+  key?: string;
 }
 
 function readFiles(folder: string): Record<string, string> {
@@ -26,31 +36,37 @@ function readFiles(folder: string): Record<string, string> {
   return Object.fromEntries(paths.map((path) => [path, readFileSync(join(folder, path), 'utf8')]));
 }
 
-export function writeBackup(token: TokenFolder, password: string, path: string): void {
+export function writeBackup(token: TokenFolder, key: Buffer, password: string, path: string): void {
   const stretching = newStretching(GUESSING_COST);
-  const content = JSON.stringify({ name: basename(token.path), files: readFiles(token.path) });
-  const sealed = seal(stretch(password, stretching), FORMAT, Buffer.from(content));
+  const content: Content = {
+    name: basename(token.path),
+    files: readFiles(token.path),
+    key: key.toString('base64'),
+  };
+  const sealed = seal(stretch(password, stretching), FORMAT, Buffer.from(JSON.stringify(content)));
+  assertCallerRuns();
   const file: BackupFile = { format: FORMAT, ...stretching, sealed: sealed.toString('base64') };
   writeWhole(path, JSON.stringify(file));
 }
 
-/** Lays the token's folder into `target`. `check` may still refuse it; then nothing stays. */
+/**
+ * Lays the token's folder into `target`. `finish` gets the token's key where the backup has it, and may still refuse
+ * the token; then nothing stays.
+ */
 export function readBackup(
   path: string,
   password: string,
   target: string,
-  check: (token: TokenFolder) => void,
+  finish: (token: TokenFolder, key: Buffer | undefined) => void,
 ): void {
   const backup = parseBackup(readFileSync(path, 'utf8'));
   const content = unseal(stretch(password, backup), FORMAT, Buffer.from(backup.sealed, 'base64'));
   // The program tells a wrong password from other failures by this name.
   if (!content) throw new Error('EVP_DecryptFinal_ex: bad decrypt');
-  const { name, files } = JSON.parse(content.toString('utf8')) as {
-    name: string;
-    files: Record<string, string>;
-  };
+  const { name, files, key } = JSON.parse(content.toString('utf8')) as Content;
   const folder = join(target, isPlainName(name) ? name : randomUUID());
   const token = new TokenFolder(folder);
+  assertCallerRuns();
   mkdirSync(target, { recursive: true, mode: 0o700 });
   // Fails when the token is there: it must neither be mixed with the backup nor go when that is refused.
   mkdirSync(folder, { mode: 0o700 });
@@ -61,7 +77,7 @@ export function readBackup(
       mkdirSync(dirname(join(folder, file)), { recursive: true, mode: 0o700 });
       writeFileSync(join(folder, file), text, { mode: 0o600 });
     }
-    check(token);
+    finish(token, key === undefined ? undefined : Buffer.from(key, 'base64'));
   } catch (error) {
     rmSync(folder, { recursive: true, force: true });
     throw error;

@@ -1,6 +1,6 @@
 import { spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
-import { cpSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { cpSync, existsSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
@@ -246,7 +246,7 @@ it('saves, deletes and restores a token with its serial number, PINs and objects
   const pins = [`--so-pin=${SO_PIN}`, `--pin=${PIN}`];
   const backup = [...pins, '--bkpswd=password', `--bkfile=${file}`];
   const refused = runUtility('--backup', `--serial=${serialNumber}`, '--so-pin=wrong', ...backup.slice(1));
-  expect(refused).toEqual({ status: 1, stderr: 'CKR_PIN_INCORRECT\n' });
+  expect(refused).toEqual({ status: 1, stderr: 'CKR_PIN_INCORRECT (so)\n' });
   expect(runUtility('--backup', `--serial=${serialNumber}`, ...backup)).toEqual({ status: 0, stderr: '' });
   expect(runUtility('--delete-token', '--serial', serialNumber)).toEqual({ status: 0, stderr: '' });
   expect(readdirSync(tokens)).toEqual([]);
@@ -255,14 +255,12 @@ it('saves, deletes and restores a token with its serial number, PINs and objects
   const restore = (...args: string[]) =>
     runUtility('--restore', ...args, `--bkfile=${file}`, `--outdir=${outdir}`);
   expect(restore(...pins, '--bkpswd=other').stderr).toContain('EVP_DecryptFinal_ex');
-  expect(restore(`--so-pin=${SO_PIN}`, '--pin=wrong', '--bkpswd=password').stderr).toContain(
-    'CKR_PIN_INCORRECT',
-  );
+  expect(restore(`--so-pin=${SO_PIN}`, '--pin=abc', '--bkpswd=password').stderr).toBe('CKR_PIN_LEN_RANGE\n');
   expect(readdirSync(outdir)).toEqual([]);
   expect(restore(...pins, '--bkpswd=password')).toEqual({ status: 0, stderr: '' });
   expect(readdirSync(outdir)).toHaveLength(1);
   // What lies there already is neither overwritten nor lost when the backup is refused.
-  expect(restore(`--so-pin=${SO_PIN}`, '--pin=wrong', '--bkpswd=password').stderr).toContain('EEXIST');
+  expect(restore(`--so-pin=${SO_PIN}`, '--pin=abc', '--bkpswd=password').stderr).toContain('EEXIST');
   expect(readdirSync(outdir)).toHaveLength(1);
   cpSync(outdir, tokens, { recursive: true });
 
@@ -272,4 +270,24 @@ it('saves, deletes and restores a token with its serial number, PINs and objects
   const reopened = openSession(library, restored);
   reopened.login(PIN);
   expect(reopened.find(data).items(0).getAttribute('label')).toBe('kept');
+});
+
+it('changes nothing any more on behalf of a program that has ended', () => {
+  const library = load(tokens);
+  const { slot } = makeToken(library);
+  const { serialNumber } = library.C_GetTokenInfo(slot);
+  const file = join(homedir(), 'late.bkup');
+  const pins = [`--so-pin=${SO_PIN}`, `--pin=${PIN}`, '--bkpswd=password', `--bkfile=${file}`];
+  const runFor = (caller: number, ...args: string[]) => {
+    vi.stubEnv('HVSWKEYSTORE_CALLER', String(caller));
+    return runUtility(...args);
+  };
+  const refused = { status: 1, stderr: 'The program that wanted this has ended\n' };
+  const { pid: ended } = spawnSync('true');
+  expect(runFor(ended, '--delete-token', '--serial', serialNumber)).toEqual(refused);
+  expect(runFor(ended, '--backup', `--serial=${serialNumber}`, ...pins)).toEqual(refused);
+  expect(existsSync(file)).toBe(false);
+  expect(library.C_GetSlotList(true)).toContainEqual(slot);
+  expect(runFor(process.pid, '--delete-token', '--serial', serialNumber).status).toBe(0);
+  vi.unstubAllEnvs();
 });

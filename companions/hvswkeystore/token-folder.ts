@@ -1,8 +1,8 @@
 import { createHash, randomBytes, timingSafeEqual } from 'node:crypto';
-import { lstatSync, mkdirSync, readdirSync, rmSync } from 'node:fs';
+import { lstatSync, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { CKR } from '../../platform/cryptoki/constants';
-import { isMissing, readJson, syncFolder, writeWhole } from './files';
+import { isMissing, readJson, syncFolder, UNFINISHED, writeWhole } from './files';
 import { ENDING, ObjectFolder } from './object-folder';
 import { assertPinAllowed, completeRules, defaultRules, type PinRules } from './pin-rules';
 import { Refusal } from './refusal';
@@ -95,6 +95,7 @@ export class TokenFolder {
       throw error;
     }
     return names
+      .filter((name) => !name.endsWith(UNFINISHED))
       .map((name) => new TokenFolder(join(root, name)))
       .map((folder) => ({ folder, header: folder.readHeader() }))
       .filter((each) => each.header !== undefined)
@@ -167,9 +168,11 @@ export class TokenFolder {
   }
 
   remove(): void {
-    // Without its header the rest is no token any more, however far the removal gets.
-    rmSync(join(this.path, HEADER), { force: true });
-    rmSync(this.path, { recursive: true, force: true });
+    // In one step: whoever brings the token back must find nothing of it that is still being removed.
+    const leaving = this.path + UNFINISHED;
+    rmSync(leaving, { recursive: true, force: true });
+    renameSync(this.path, leaving);
+    rmSync(leaving, { recursive: true, force: true });
   }
 
   /**

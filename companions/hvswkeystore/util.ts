@@ -1,5 +1,6 @@
 import { parseArgs } from 'node:util';
 import { readBackup, writeBackup } from './backup';
+import { assertCallerRuns } from './caller';
 import { softwareKeyStore } from './settings';
 import { type Role, TokenFolder } from './token-folder';
 
@@ -17,8 +18,31 @@ function findToken(serial: string): TokenFolder {
   return token;
 }
 
-function assertPins(token: TokenFolder, pins: Record<Role, string>): void {
-  for (const role of ['so', 'user'] as const) token.unlock(role, pins[role]);
+type Pins = Record<Role, string>;
+
+/** Gives the token's key, which both PINs open. The error says whose PIN was refused. */
+function unlock(token: TokenFolder, pins: Pins): Buffer {
+  const open = (role: Role) => {
+    try {
+      return token.unlock(role, pins[role]);
+    } catch (error) {
+      throw new Error(`${(error as Error).message} (${role})`);
+    }
+  };
+  open('so');
+  return open('user');
+}
+
+function setPins(token: TokenFolder, pins: Pins, key: Buffer): void {
+  const { header } = token;
+  for (const role of ['so', 'user'] as const) {
+    try {
+      // The token's rules may forbid to set once more what it has already.
+      token.readKey(role, pins[role], header);
+    } catch {
+      token.setPin(role, pins[role], key, header);
+    }
+  }
 }
 
 function run(): void {
@@ -43,14 +67,18 @@ function run(): void {
   const pins = () => ({ so: need('so-pin'), user: need('pin') });
 
   if (values['delete-token']) {
-    findToken(need('serial')).remove();
+    const token = findToken(need('serial'));
+    assertCallerRuns();
+    token.remove();
   } else if (values.backup) {
     const token = findToken(need('serial'));
-    assertPins(token, pins());
-    writeBackup(token, need('bkpswd'), need('bkfile'));
+    writeBackup(token, unlock(token, pins()), need('bkpswd'), need('bkfile'));
   } else if (values.restore) {
     const given = pins();
-    readBackup(need('bkfile'), need('bkpswd'), need('outdir'), (token) => assertPins(token, given));
+    readBackup(need('bkfile'), need('bkpswd'), need('outdir'), (token, key) => {
+      if (key) setPins(token, given, key);
+      else unlock(token, given);
+    });
   } else {
     throw new Error(USAGE);
   }

@@ -7,8 +7,8 @@ export type Bytes = ArrayBuffer | ArrayBufferView;
 
 const HASHES = ['sha1', 'sha256', 'sha384', 'sha512'];
 
-/** PKCS#11 return values with a text of their own; the first one found in a message wins. */
-const RETURN_VALUE_TEXTS = [
+/** Codes of PKCS#11 and of the system with a text of their own; the first one found in a message wins. */
+const CODE_TEXTS = [
   ['CKR_PIN_INVALID', 'error.ckr.pin-invalid'],
   ['CKR_PIN_INCORRECT', 'error.ckr.pin-incorrect'],
   ['CKR_PIN_LEN_RANGE', 'error.ckr.pin-len-range'],
@@ -19,6 +19,7 @@ const RETURN_VALUE_TEXTS = [
   ['CKR_FUNCTION_FAILED', 'error.ckr.func-failed'],
   ['CKR_DEVICE_ERROR', 'error.ckr.device-error'],
   ['CKR_ATTRIBUTE_SENSITIVE', 'error.ckr.attr-sensitive'],
+  ['ENOSPC', 'error.disk-full'],
 ] as const;
 
 /** The quote and the rest of a string in JSON, and in a JSON text that is itself a string there. */
@@ -211,7 +212,7 @@ export class Misc {
     if (error instanceof Error) text = error.message || String(error);
     else if (typeof error === 'string') text = error;
     text ||= jsonText(error) ?? 'Unknown error';
-    const known = RETURN_VALUE_TEXTS.find(([name]) => text.includes(name));
+    const known = CODE_TEXTS.find(([name]) => text.includes(name));
     return known ? t(known[1]) : text;
   }
 }

@@ -12,16 +12,17 @@ export interface PluggedYubiKey {
   folder: string;
 }
 
-const LABEL = 'YubiKey PIV #12345678';
-
-/** A new device in this home, and the program that manages it in a place where it may be installed. */
-export function plugInYubiKey(firmware = '5.4.3'): PluggedYubiKey {
+/**
+ * A new device in this home, in place of an earlier one, and the program that manages it in a place where it may be
+ * installed.
+ */
+export function plugInYubiKey(firmware = '5.4.3', serial = '12345678'): PluggedYubiKey {
   const library = join(homedir(), 'libykcs11.dylib');
   const slot = { description: 'Yubico YubiKey OTP+FIDO+CCID', manufacturer: 'Yubico (www.yubico.com)' };
   const settings = { removable: true, isPivCard: true, alwaysAuthenticate: ['02'], slots: [slot] };
   writeFileSync(settingsOf(library), JSON.stringify(settings));
   const folder = join(homedir(), 'libykcs11-tokens/slot-0');
-  new TokenFolder(folder).initialize(DEFAULT_KEY, LABEL, { serial: '12345678', pin: DEFAULT_PIN });
+  new TokenFolder(folder).initialize(DEFAULT_KEY, `YubiKey PIV #${serial}`, { serial, pin: DEFAULT_PIN });
   const state: PivState = { firmware, managementKey: DEFAULT_KEY, algorithm: 'TDES', isProtected: true };
   writeFileSync(`${folder}.piv.json`, JSON.stringify(state));
 

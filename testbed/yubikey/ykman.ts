@@ -26,8 +26,13 @@ export function ykman(folder: string, args: string[]): string {
     writeFileSync(stateFile, JSON.stringify({ ...state, ...changes }));
   const token = new TokenFolder(folder);
   const { header } = token;
+  // Anywhere else the program refuses the option, and without it the device that is plugged in is as good as any.
+  const [serial, ...command] = args[0] === '--device' ? args.slice(1) : [header.serial, ...args];
+  if (serial !== header.serial) {
+    throw new Error(`ERROR: Failed connecting to a YubiKey with serial: ${serial}.`);
+  }
   const { values, positionals } = parseArgs({
-    args,
+    args: command,
     allowPositionals: true,
     options: {
       force: { type: 'boolean', short: 'f' },

@@ -1,12 +1,14 @@
 import { existsSync } from 'node:fs';
 import { mkdir, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { UserType } from '../../../common/enums';
 import type { BackupResult } from '../../../common/token-results';
 import { TEMP_DIR } from '../../core/context-utils';
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
 import { t } from '../../locales';
 import type { BaseToken } from '../base-token';
+import { pinValidationFailed } from '../ops/pins';
 import {
   type BackupSecrets,
   backupName,
@@ -16,6 +18,13 @@ import {
 } from './key-store-utility';
 
 const log = Logger.getLogger('HVLToken');
+
+/** Whoever isn't told which PIN was wrong tries until it is locked. */
+function describeRefusal(error: string): string {
+  if (error.includes('CKR_PIN_INCORRECT (so)')) return pinValidationFailed(UserType.SO);
+  if (error.includes('CKR_PIN_INCORRECT (user)')) return pinValidationFailed(UserType.USER);
+  return error && Misc.getErrMsg(error);
+}
 
 /** Gives the whole token as a file that only its password opens. */
 export async function backupToken(token: BaseToken, secrets: BackupSecrets): Promise<BackupResult> {
@@ -29,13 +38,13 @@ export async function backupToken(token: BaseToken, secrets: BackupSecrets): Pro
     await rm(file, { force: true });
     return await token.withLock(async () => {
       const serial = `--serial=${token.tokenInfo.serialNumber}`;
-      const { success } = await runUtility([
+      const { success, error } = await runUtility([
         '--backup',
         serial,
         ...secretOptions(secrets),
         `--bkfile=${file}`,
       ]);
-      if (!success) return failed('');
+      if (!success) return failed(describeRefusal(error));
       if (!existsSync(file)) return failed(t('error.token-backup-failed'));
       return { success, error: '', filename, base64: await readFile(file, 'base64') };
     });

@@ -17,8 +17,11 @@ export function findUtility(): { cwd: string; appname: string } {
   return { cwd: libraryFolder(), appname: `hvswkeystore-util${Misc.isWin() ? '.exe' : ''}` };
 }
 
+/** What the utility refuses to do once this program has ended. */
+const CALLER = { HVSWKEYSTORE_CALLER: String(process.pid) };
+
 export function runUtility(args: readonly string[], { cwd, appname } = findUtility()): Promise<CmdResponse> {
-  return ShellExec.getInstance().runCmd([join(cwd, appname), ...args]);
+  return ShellExec.getInstance().runCmd([join(cwd, appname), ...args], { options: { env: CALLER } });
 }
 
 export function secretOptions({ sopin, pin, pswd }: BackupSecrets): string[] {

@@ -1,20 +1,23 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
 import { join, relative } from 'node:path';
 import { Uint8ArrayReader, ZipReader } from '@zip.js/zip.js';
 import { afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
-import { KeyTypeStr } from '../../../common/enums';
+import { KeyTypeStr, UserType } from '../../../common/enums';
 import { TokenFolder } from '../../../companions/hvswkeystore/token-folder';
 import { buildCompanions } from '../../../testbed/harness/companions';
 import { configure, keyStore } from '../../../testbed/harness/key-stores';
 import { PIN, SO_PIN, typePins } from '../../../testbed/harness/tokens';
 import { BKUP_DIR, TEMP_DIR, TOKEN_DIR } from '../../core/context-utils';
+import { Misc } from '../../core/misc';
 import { type CmdResponse, shellExec } from '../../core/shell-exec';
 import { watchLog } from '../log.fixture';
 import { makeCertified } from '../ops/certificates.fixture';
 import { tokenHooks } from '../token-hooks';
 import { TokenManager } from '../token-manager';
 import { HVLToken } from './hvl-token';
-import { OUTPUT, placeToken, saveTokens, undoReplacement } from './token-files';
+import { runUtility } from './key-store-utility';
+import { keepReplacement, OUTPUT, placeToken, saveTokens, undoReplacement } from './token-files';
 
 vi.mock(import('../../../platform/cryptoki/load'), async (original) =>
   (await import('../../../testbed/harness/load-from-sources')).loadFromSources(original),
@@ -54,12 +57,12 @@ async function startProgram(): Promise<void> {
 
 const token = () => manager.getHVLToken()!;
 const backUp = () => manager.backupToken(token().id, SO_PIN, PIN, PASSWORD);
-const restore = (base64: string, { pswd = PASSWORD, pin = PIN, archive = false } = {}) =>
-  manager.restoreToken(token().id, base64, SO_PIN, pin, pswd, archive);
+const restore = (base64: string, { pswd = PASSWORD, soPin = SO_PIN, pin = PIN, archive = false } = {}) =>
+  manager.restoreToken(token().id, base64, soPin, pin, pswd, archive);
 
-/** With the old PIN. Gives the CKA_IDs of the keys that sign. */
-async function signWithAll(): Promise<string[]> {
-  typePins(PIN);
+/** Gives the CKA_IDs of the keys that sign. */
+async function signWithAll(pin = PIN): Promise<string[]> {
+  typePins(pin);
   const signers: string[] = [];
   for (const { id, ckaId } of (await token().loadCertificates()).values()) {
     const { success } = await token().sign(id, 'ecdsaWithSHA256', 'ECDSA', 'AAAA');
@@ -118,14 +121,64 @@ it('keeps the replaced keys in an archive when asked, and takes the token back t
   expect(names.sort()).toEqual([...paths, 'HVL-Halvern-Vaultline.txt'].sort());
 });
 
+describe('The PINs of a restored token', () => {
+  const NEW_PINS = { soPin: 'new-officer', pin: 'new-user' };
+
+  it('are those that were typed', async () => {
+    await makeCertified(token(), KeyTypeStr.ECDSA, '256', '0a');
+    const { base64 } = await backUp();
+    expect(await restore(base64, NEW_PINS)).toMatchObject({ success: true });
+    expect(await manager.verifyPIN(token().id, PIN)).toMatchObject({ success: false });
+    expect(await manager.login(token().id, UserType.SO, NEW_PINS.soPin)).toMatchObject({ success: true });
+    await manager.logout(token().id, UserType.SO);
+    expect(await signWithAll(NEW_PINS.pin)).toEqual(['0a']);
+  });
+
+  it('are its own after a backup of an earlier version, which asks for them, also on a new computer', async () => {
+    const sample = readFileSync(join(import.meta.dirname, 'sample.bkup'), 'base64');
+    rmSync(TOKEN_DIR, { recursive: true });
+    await startProgram();
+    expect(await restore(sample, NEW_PINS)).toEqual({
+      success: false,
+      error: 'This backup was made by an earlier version. Enter the PINs that the token had at that time.',
+      tokenId: '',
+    });
+    expect(await restore(sample)).toMatchObject({ success: true });
+    expect(await signWithAll()).toEqual(['0a']);
+  });
+});
+
+it('says which PIN a backup was refused for', async () => {
+  const error = (who: string) => ({ success: false, error: `Current PIN validation failed for ${who}` });
+  const { id } = token();
+  expect(await manager.backupToken(id, 'wrong-pin', PIN, PASSWORD)).toMatchObject(error('administrator'));
+  expect(await manager.backupToken(id, SO_PIN, 'wrong-pin', PASSWORD)).toMatchObject(error('user'));
+});
+
+it('loses nothing over the backup of another token, which may be in use beside this one', async () => {
+  vi.spyOn(Misc, 'sleep').mockResolvedValue();
+  await makeCertified(token(), KeyTypeStr.ECDSA, '256', '0a');
+  const other = new TokenFolder(join(TOKEN_DIR, 'other'));
+  other.initialize(SO_PIN, 'Other', { serial: '77', pin: PIN });
+  const file = join(homedir(), 'other.bkup');
+  const secrets = [`--so-pin=${SO_PIN}`, `--pin=${PIN}`, `--bkpswd=${PASSWORD}`];
+  expect(await runUtility(['--backup', '--serial=77', ...secrets, `--bkfile=${file}`])).toMatchObject({
+    success: true,
+  });
+  other.setPin('user', 'changed-since', other.unlock('user', PIN), other.header);
+
+  expect(await restore(readFileSync(file, 'base64'))).toEqual({
+    success: false,
+    error: 'The backup is of another token. Nothing was changed.',
+    tokenId: '',
+  });
+  expect(await signWithAll()).toEqual(['0a']);
+  expect(other.unlock('user', 'changed-since')).toHaveLength(32);
+});
+
 describe('The old token works on after a restore', () => {
   it.each<{ name: string; error: string; prepare?(): void; options?: object; base64?: string }>([
     { name: 'with the wrong password', options: { pswd: 'wrong-password' }, error: 'wrong password' },
-    {
-      name: 'with a PIN that the backup does not have',
-      options: { pin: 'wrong-pin' },
-      error: 'CKR_PIN_INCORRECT',
-    },
     {
       name: 'of a file that is no backup',
       base64: 'AAAA',
@@ -156,6 +209,13 @@ describe('The old token works on after a restore', () => {
     { name: 'before the old files go', remove: () => {} },
     { name: 'while they go', remove: (folder: string) => rmSync(join(folder, 'token.json')) },
     { name: 'before the new ones come', remove: (folder: string) => rmSync(folder, { recursive: true }) },
+    {
+      name: 'before the key store has shown the new ones',
+      remove(folder: string) {
+        rmSync(folder, { recursive: true });
+        placeToken('new');
+      },
+    },
   ])('during which the program was killed, $name', async ({ remove }) => {
     await makeCertified(token(), KeyTypeStr.ECDSA, '256', '0a');
     await manager.stop();
@@ -163,17 +223,19 @@ describe('The old token works on after a restore', () => {
     mkdirSync(join(OUTPUT, 'new'));
     remove(folderOf(HVLToken.LABEL));
     undoReplacement();
+    expect(readdirSync(TOKEN_DIR)).not.toContain('new');
     await startProgram();
     expect(await signWithAll()).toEqual(['0a']);
   });
 });
 
-it('keeps the new token when the program is killed as soon as it is there', () => {
+it('keeps the new token when the program is killed as soon as the key store has shown it', () => {
   const old = folderOf(HVLToken.LABEL);
   saveTokens();
   mkdirSync(join(OUTPUT, 'new'));
   rmSync(old, { recursive: true });
   placeToken('new');
+  keepReplacement('new');
   undoReplacement();
   expect(readdirSync(TOKEN_DIR)).toContain('new');
   expect(existsSync(old)).toBe(false);

@@ -12,6 +12,7 @@ import type { BaseToken } from '../base-token';
 import { failed, succeeded } from '../outcome';
 import { sendUpdate } from '../send-update';
 import { tokenHooks } from '../token-hooks';
+import { tokenOfSlot } from '../token-of-slot';
 import { archiveTokens } from './archive-tokens';
 import type { HVLToken } from './hvl-token';
 import {
@@ -23,7 +24,7 @@ import {
   secretOptions,
 } from './key-store-utility';
 import { removePinStatusFile } from './pin-status';
-import { OUTPUT, placeToken, saveTokens, undoReplacement } from './token-files';
+import { keepReplacement, OUTPUT, placeToken, saveTokens, undoReplacement } from './token-files';
 
 const log = Logger.getLogger('HVLToken');
 
@@ -47,10 +48,8 @@ export async function restoreToken(token: HVLToken, backup: Backup): Promise<Res
     try {
       saveTokens();
       if (backup.archive) await archiveTokens();
-      const { name, error: refusal } = await unpack(backup);
-      if (!name) return { ...failed(refusal), tokenId: '' };
-      const { success, error } = await replaceFiles(token, name);
-      return { success: false, error, tokenId: '', ...(success && (await findRestored(token))) };
+      const { name, error } = await unpack(backup);
+      return name ? await replaceToken(token, name) : { ...failed(error), tokenId: '' };
     } catch (error) {
       log.error(`restoreToken():Caught Exception = ${error}`);
       return { ...failed(Misc.getErrMsg(error)), tokenId: '' };
@@ -66,45 +65,56 @@ async function unpack({ base64, ...secrets }: Backup): Promise<{ name?: string; 
   await writeFile(file, base64, { encoding: 'base64', mode: 0o600 });
   const place = [`--bkfile=${file}`, `--outdir=${OUTPUT}`];
   const { success, error } = await runUtility(['--restore', ...secretOptions(secrets), ...place]);
-  if (!success) {
-    const isPasswordWrong = error.includes('EVP_DecryptFinal_ex');
-    const text = `Failed to restore command: status = false, error = ${error}`;
-    return { error: isPasswordWrong ? 'Failed to restore due to wrong password' : text };
-  }
+  if (!success) return { error: describeRefusal(error) };
   const [name] = existsSync(OUTPUT) ? readdirSync(OUTPUT) : [];
   return { name, error: 'Failed to find output dir' };
 }
 
-async function replaceFiles(token: HVLToken, name: string): Promise<Result> {
+function describeRefusal(error: string): string {
+  if (error.includes('EVP_DecryptFinal_ex')) return 'Failed to restore due to wrong password';
+  // Only backups of earlier versions ask for their own PINs. All others take those that are given.
+  if (error.includes('CKR_PIN_INCORRECT')) return t('error.token-restore-needs-old-pins');
+  const text = Misc.getErrMsg(error);
+  return text === error ? `Failed to restore command: status = false, error = ${error}` : text;
+}
+
+async function replaceToken(token: HVLToken, name: string): Promise<RestoreResult> {
   const { cwd, appname } = findUtility();
   let result: Result;
   try {
+    const present = [...(token.module?.getSlots(true) ?? [])].map((slot) => tokenOfSlot(slot).hash);
+    const others = present.filter((hash) => hash !== token.hash);
     result = await token.deleteToken(cwd, appname, token);
-    if (result.success) placeToken(name);
+    if (result.success) {
+      placeToken(name);
+      const restored = await findRestored(token, others);
+      if (restored) {
+        keepReplacement(name);
+        const load = tokenHooks.reloadCertificates(restored.hash);
+        await load.catch((error) => log.error(`restoreToken():No certificates, error = ${error}`));
+        return { ...result, tokenId: restored.id };
+      }
+      result = failed(t('error.token-restore-other-token'));
+    }
   } catch (error) {
     result = failed(Misc.getErrMsg(error));
   }
-  if (!result.success) {
-    undoReplacement();
-    // The library knows nothing of files that went and came back.
-    await tokenHooks.reloadKeyStoreOf(token);
-    sendUpdate();
-  }
-  return result;
+  undoReplacement();
+  // The library knows nothing of files that went and came back.
+  await tokenHooks.reloadKeyStoreOf(token);
+  sendUpdate();
+  return { ...result, tokenId: '' };
 }
 
-async function findRestored(token: BaseToken): Promise<Partial<RestoreResult>> {
-  for (let tries = 0; tries < RELOAD_TRIES; tries++) {
+/** Nothing when the backup was that of another token, also of one that was there before. */
+async function findRestored(token: BaseToken, others: readonly string[]): Promise<BaseToken | undefined> {
+  for (let tries = 1; ; tries++) {
     const tokens = await tokenHooks.reloadKeyStoreOf(token);
-    const restored = tokens.findLast(({ label }) => label === token.label);
-    if (restored && restored.status !== 'UNINITIALIZED') {
-      await tokenHooks.reloadCertificates(restored.hash);
-      return { success: true, tokenId: restored.id };
-    }
+    const restored = tokens.findLast(({ label, hash }) => label === token.label && !others.includes(hash));
+    if (restored && restored.status !== 'UNINITIALIZED') return restored;
+    if (tries === RELOAD_TRIES) return undefined;
     await Misc.sleep(RELOAD_PAUSE_MS);
   }
-  log.error(`restoreToken():exceeded retry count = ${RELOAD_TRIES}`);
-  return {};
 }
 
 function cleanUp({ label }: BaseToken): void {

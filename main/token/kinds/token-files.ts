@@ -1,19 +1,23 @@
-import { cpSync, existsSync, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs';
-import { join } from 'node:path';
+import { cpSync, existsSync, mkdirSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { basename, join } from 'node:path';
 import { TEMP_DIR, TOKEN_DIR } from '../../core/context-utils';
 
 /**
  * The files of the software key store while a token of it is replaced. Everything that takes time or room comes
- * before the old token goes. The new one then comes into its place in one step, and whoever finds it still outside
- * knows that the step never came: the old one returns from the copy.
+ * before the old token goes. The new one then comes into its place in one step, and counts once the key store has shown
+ * it. Until then the folder `OUTPUT` isn't empty, and whoever finds it so brings the old one back from the copy.
  */
 
 export const SAFETY_COPY = join(TEMP_DIR, 'bkup');
-/** Holds the new token until it is in its place. */
+/** Holds the new token until it is in its place, and then a file with this ending that names it. */
 export const OUTPUT = join(TEMP_DIR, 'tokens');
+const PLACED = '.placed';
 
 const COPY_TRIES = 5;
-const BACKUP_FILE = /^HVL-\d{8}\.bkup$/;
+/** Also one that was cut off. */
+const BACKUP_FILE = /^HVL-\d{8}\.bkup(\..*)?$/;
+/** Folders of tokens that were being removed or moved. */
+const UNFINISHED = '.tmp';
 
 /** Throws, and changes nothing, when the old token of an earlier attempt can't return. */
 export function saveTokens(): void {
@@ -32,26 +36,50 @@ export function saveTokens(): void {
   mkdirSync(OUTPUT, { recursive: true, mode: 0o700 });
 }
 
-/** Puts the new token into its place. Comes after the old one was removed. */
+/** Puts the new token into its place, for the time being. Comes after the old one was removed. */
 export function placeToken(name: string): void {
-  const place = join(TOKEN_DIR, name);
-  rmSync(place, { recursive: true, force: true });
+  const [place, saved] = [join(TOKEN_DIR, name), join(SAFETY_COPY, name)];
   mkdirSync(TOKEN_DIR, { recursive: true, mode: 0o700 });
+  if (existsSync(place)) {
+    // Another token, which has been in use since it was copied.
+    rmSync(saved, { recursive: true, force: true });
+    move(place, saved);
+  }
+  writeFileSync(join(OUTPUT, name + PLACED), '');
   move(join(OUTPUT, name), place);
+}
+
+/** The new token is the one that was wanted, so the old one goes for good. */
+export function keepReplacement(name: string): void {
+  rmSync(join(OUTPUT, name + PLACED));
 }
 
 /** Brings back what a replacement has removed that didn't come to its end, and clears up after every other. */
 export function undoReplacement(): void {
-  const isUndone = existsSync(OUTPUT) && readdirSync(OUTPUT).length > 0;
-  if (isUndone && existsSync(SAFETY_COPY)) moveMissing(SAFETY_COPY, TOKEN_DIR);
+  const left = listFolder(OUTPUT);
+  if (left.length > 0 && existsSync(SAFETY_COPY)) {
+    for (const marker of left.filter((each) => each.endsWith(PLACED))) {
+      const name = basename(marker, PLACED);
+      const place = join(TOKEN_DIR, name);
+      if (!left.includes(name) && existsSync(place)) move(place, join(OUTPUT, name));
+      // From now on what stands in the place is the old one.
+      rmSync(join(OUTPUT, marker), { recursive: true, force: true });
+    }
+    moveMissing(SAFETY_COPY, TOKEN_DIR);
+  }
+  const remains = [
+    ...listFolder(TEMP_DIR)
+      .filter((name) => BACKUP_FILE.test(name))
+      .map((name) => join(TEMP_DIR, name)),
+    ...listFolder(TOKEN_DIR)
+      .filter((name) => name.endsWith(UNFINISHED))
+      .map((name) => join(TOKEN_DIR, name)),
+  ];
   // In this order: a copy that stays alone is never brought back.
-  for (const path of [OUTPUT, SAFETY_COPY, ...backupFiles()]) rmSync(path, { recursive: true, force: true });
+  for (const path of [OUTPUT, SAFETY_COPY, ...remains]) rmSync(path, { recursive: true, force: true });
 }
 
-function backupFiles(): string[] {
-  const names = existsSync(TEMP_DIR) ? readdirSync(TEMP_DIR) : [];
-  return names.filter((name) => BACKUP_FILE.test(name)).map((name) => join(TEMP_DIR, name));
-}
+const listFolder = (path: string) => (existsSync(path) ? readdirSync(path) : []);
 
 /** What is there has stayed, or is newer. */
 function moveMissing(from: string, to: string): void {
@@ -69,7 +97,7 @@ function move(source: string, target: string): void {
     renameSync(source, target);
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'EXDEV') throw error;
-    const whole = `${target}.tmp`;
+    const whole = target + UNFINISHED;
     rmSync(whole, { recursive: true, force: true });
     cpSync(source, whole, { recursive: true });
     renameSync(whole, target);

@@ -13,6 +13,7 @@ import { certify } from '../ops/certificates.fixture';
 import { joinPem, makeKeyFiles, PASSWORD, writePkcs12 } from '../ops/import.fixture';
 import { TokenManager } from '../token-manager';
 import type { YubiKey } from './yubikey';
+import { YkmanCmd } from './yubikey/manager-program';
 
 vi.mock(import('../../../platform/cryptoki/load'), async (original) =>
   (await import('../../../testbed/harness/load-from-sources')).loadFromSources(original),
@@ -106,6 +107,17 @@ it('changes the PIN of the user, whoever is logged in', async () => {
 });
 
 describe('A reset', () => {
+  it('spares another device that was plugged in instead, and that the program may take for the same', async () => {
+    const pulledOut = token();
+    plugInYubiKey('5.4.3', '87654321');
+    const keep = readdirSync(device.folder);
+    expect(await pulledOut.resetPIN('', PIN, '', 'TDES')).toMatchObject(
+      failed('Another token has taken its place. Nothing was changed.'),
+    );
+    expect(await pulledOut.runYkmanCmd(YkmanCmd.RESET)).toMatchObject({ success: false });
+    expect(readdirSync(device.folder)).toEqual(keep);
+  });
+
   it('gives a new PIN and a management key that opens the device', async () => {
     expect(await token().getManagementKeyAlgo()).toEqual(['TDES', 'AES128', 'AES192', 'AES256']);
     const reset = await manager.resetPIN(token().id, '', PIN, token().label, 'AES256');

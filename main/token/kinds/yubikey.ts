@@ -123,7 +123,8 @@ export class YubiKey extends TokenKind {
   }
 
   async runYkmanCmd(command: manager.YkmanCmd, cmdInput?: manager.YkmanInput): Promise<CmdResponse> {
-    return manager.runYkmanCmd(command, cmdInput, (pin) => this.validatePin(pin));
+    const { serialNumber } = this.tokenInfo;
+    return manager.runYkmanCmd(serialNumber, command, cmdInput, (pin) => this.validatePin(pin));
   }
 
   async getYubikeyFirmwareVersion(): Promise<Result & { version: string }> {
@@ -146,7 +147,7 @@ export class YubiKey extends TokenKind {
     } catch (error) {
       return { ...failed(Misc.getErrMsg(error)), stdout: '' };
     }
-    return pivTool.setChuid(this.library, pin);
+    return pivTool.setChuid(this, pin);
   }
 
   get libraryFolder(): string {
@@ -158,6 +159,6 @@ export class YubiKey extends TokenKind {
   }
 
   async isChuidSetOnToken(): Promise<boolean> {
-    return pivTool.isChuidSetOnToken(this.library);
+    return pivTool.isChuidSetOnToken(this);
   }
 }

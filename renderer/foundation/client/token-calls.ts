@@ -30,9 +30,12 @@ export const tokenCalls = (commands: CommandRunner) => ({
   initToken: (tokenId: string, sopin: string, pin: string, label: string) =>
     commands.run('initToken', 'initToken', { tokenId, sopin, pin, label }),
 
-  /** `keyAlgo` names the kind of management key that a YubiKey gets. */
+  /**
+   * `keyAlgo` names the kind of management key that a YubiKey gets. Gives the reply of a failure too: the device may have
+   * the new key by then.
+   */
   resetPIN: (tokenId: string, sopin: string, pin: string, label: string, keyAlgo?: string) =>
-    commands.run('resetPIN', 'resetpin', { tokenId, sopin, pin, label, keyAlgo }),
+    commands.exchange('resetPIN', 'resetpin', { tokenId, sopin, pin, label, keyAlgo }),
 
   backupToken: (tokenId: string, sopin: string, pin: string, pswd: string) =>
     commands.run('backupToken', 'backupToken', { tokenId, sopin, pin, pswd }),

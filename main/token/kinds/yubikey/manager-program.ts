@@ -57,8 +57,12 @@ function candidates(): string[] {
   return [DIRECTORY_NAME_WIN, DIRECTORY_NAME_WIN_OLD].map((name) => join(ProgramFiles + name, FILE_NAME_WIN));
 }
 
-/** Throws when the program or a part of its input is missing. `validatePin` throws for a PIN that the key won't take. */
+/**
+ * Throws when the program or a part of its input is missing. `serial` is that of the device that is meant: without it
+ * the program takes whichever is plugged in. `validatePin` throws for a PIN that the key won't take.
+ */
 export async function runYkmanCmd(
+  serial: string,
   command: YkmanCmd,
   input: YkmanInput | undefined,
   validatePin: (pin: string) => void,
@@ -67,7 +71,7 @@ export async function runYkmanCmd(
   if (!program) throw new Error('YubiKey Manager executable not found');
   const args = buildArguments(command, input, validatePin);
   const { userPin = '', mgmkey = '' } = input ?? {};
-  return ShellExec.getInstance().runCmd([program, ...args], {
+  return ShellExec.getInstance().runCmd([program, '--device', serial, ...args], {
     secrets: [userPin, mgmkey, DEFAULT_USER_PIN, DEFAULT_MANAGEMENT_KEY],
     // It prints the new key.
     hidesOutput: command === YkmanCmd.GENERATE_MGMKEY,

@@ -9,6 +9,7 @@ import { t } from '../../../locales';
 import { runLocked } from '../../ops/locked-work';
 import { forgetLogin, withLoginTurn } from '../../ops/login';
 import { failed, succeeded } from '../../outcome';
+import { assertSameCard } from '../../same-card';
 import { tokenHooks } from '../../token-hooks';
 import type { YubiKey } from '../yubikey';
 import { getYubikeyManagerPath, needAlgorithm, YkmanCmd, type YkmanInput } from './manager-program';
@@ -41,6 +42,7 @@ export async function initToken(token: YubiKey, sopin: string, pin: string, labe
   if (!isWithin(sopin, minPinLen, MAX_MANAGEMENTKEY)) return refuse('error.invalid-adminpin-length', sopin);
   if (!isWithin(pin, minPinLen, maxPinLen)) return refuse('error.invalid-userpin-length', pin);
   const initialize = async () => {
+    assertSameCard(token);
     crypto.slot.closeAll();
     forgetLogin(token);
     await crypto.slot.initToken(sopin, label);
@@ -73,6 +75,7 @@ export async function resetPIN(
     needAlgorithm(algo);
     // Before the reset: a PIN that the device won't take must not cost its keys.
     token.validatePin(userPin);
+    assertSameCard(token);
     const run = (command: YkmanCmd, input?: YkmanInput) => token.runYkmanCmd(command, input);
     if (!(await run(YkmanCmd.RESET)).success) return refuse(t('error.yubikey.reset-failed'));
     if (!(await run(YkmanCmd.CHANGE_PIN, { userPin })).success) {

@@ -5,6 +5,7 @@ import { Logger } from '../../../core/logger';
 import { Misc } from '../../../core/misc';
 import { ShellExec } from '../../../core/shell-exec';
 import { t } from '../../../locales';
+import type { BaseToken } from '../../base-token';
 import { failed } from '../../outcome';
 
 /** Windows tells cards apart by their CHUID, and takes notice of new certificates only when it has changed. */
@@ -29,8 +30,11 @@ const pathBeside = (library: string) => join(dirname(library), FILE_NAME);
 export const toolNotFound = (path: string) =>
   t('sync-cert-os-store.yubico-piv-tool-not-found', { path, interpolation: { escapeValue: false } });
 
+/** `slotInfo` names the reader: without it the tool takes the first YubiKey that it finds. */
+type Device = Pick<BaseToken, 'library' | 'slotInfo'>;
+
 export async function runYubicoPivToolCmd(
-  library: string,
+  { library, slotInfo }: Device,
   args: readonly string[],
   secrets: readonly string[] = [],
 ): Promise<ToolResult> {
@@ -39,7 +43,8 @@ export async function runYubicoPivToolCmd(
   if (!program) return refused(toolNotFound(pathBeside(library)));
   try {
     const options = { env: { LANG: 'en_US.UTF-8' } };
-    const response = await ShellExec.getInstance().runCmd([program, ...args], { secrets, options });
+    const command = [program, `--reader=${slotInfo.slotDescription}`, ...args] as const;
+    const response = await ShellExec.getInstance().runCmd(command, { secrets, options });
     const { success, error, stdout } = response;
     return { success, error, stdout };
   } catch (error) {
@@ -48,10 +53,10 @@ export async function runYubicoPivToolCmd(
 }
 
 /** Gives the card a new CHUID. */
-export async function setChuid(library: string, pin: string): Promise<ToolResult> {
-  const written = await runYubicoPivToolCmd(library, ['-averify-pin', '--pin', pin, '-aset-chuid'], [pin]);
+export async function setChuid(device: Device, pin: string): Promise<ToolResult> {
+  const written = await runYubicoPivToolCmd(device, ['-averify-pin', '--pin', pin, '-aset-chuid'], [pin]);
   if (!written.success) return refused(written.error || chuidFailed());
-  const status = await runYubicoPivToolCmd(library, ['-astatus']);
+  const status = await runYubicoPivToolCmd(device, ['-astatus']);
   if (!status.success) return refused(status.error || chuidFailed());
   const success = isChuidSet(status.stdout);
   return { success, error: success ? '' : chuidFailed(), stdout: status.stdout };
@@ -63,9 +68,9 @@ export function isChuidSet(statusOutput: string): boolean {
   return chuid !== '' && chuid.toLowerCase() !== 'no data available';
 }
 
-export async function isChuidSetOnToken(library: string): Promise<boolean> {
+export async function isChuidSetOnToken(device: Device): Promise<boolean> {
   if (!Misc.isWin()) return false;
-  const { success, error, stdout } = await runYubicoPivToolCmd(library, ['-astatus']);
+  const { success, error, stdout } = await runYubicoPivToolCmd(device, ['-astatus']);
   if (!success) log.error(`isChuidSetOnToken():${error}`);
   return success && isChuidSet(stdout);
 }

@@ -168,9 +168,10 @@ describe('The button for another try', () => {
     const actionParm = { tokenId: token.id, certThumbPrint256: certificate.thumbprintSha256 };
     repairs = [linked()];
     expect(await press(actionParm)).toEqual(succeeded);
+    const reader = '--reader=Yubico YubiKey OTP+FIDO+CCID';
     expect(commands.slice(0, 2)).toEqual([
-      `yubico-piv-tool.exe -averify-pin --pin ${PIN} -aset-chuid`,
-      'yubico-piv-tool.exe -astatus',
+      `yubico-piv-tool.exe ${reader} -averify-pin --pin ${PIN} -aset-chuid`,
+      `yubico-piv-tool.exe ${reader} -astatus`,
     ]);
     expect(posted).toEqual([]);
     typePins();

@@ -262,6 +262,18 @@ describe('resetting a PIN', () => {
     expect(sent('resetpin')).toHaveLength(1);
   });
 
+  it('shows the new management key also when the last step of the reset has failed', async () => {
+    window.answers['TokenCommand GetSupportedKeyAlgo'] = { data: ['TDES'] };
+    window.answers.resetpin = { success: false, error: 'Not protected.', managementKey: '0123456789ABCDEF' };
+    await open('reset', yubiKey);
+    await type({ resetPIN: '123456' });
+    await page.click('.dropdown-select button');
+    await (await page.waitForSelector('::-p-xpath(//li[contains(., "TDES")])'))!.click();
+    await submit();
+    await soon(async () => expect(await textOf('.kit-copy-value')).toBe('0123456789ABCDEF'));
+    expect(await textOf('.hkw-modal')).toContain('Failed to reset pin with error "Not protected."');
+  });
+
   it("can't reset a YubiKey whose algorithms are unknown", async () => {
     window.answers['TokenCommand GetSupportedKeyAlgo'] = { success: false, error: 'Not there' };
     await open('reset', yubiKey);

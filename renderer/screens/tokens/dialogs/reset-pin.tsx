@@ -27,6 +27,7 @@ export function ResetPinModal({ token, onClose, reload }: TokenDialogProps) {
   const [supportedKeyAlgo, setSupportedKeyAlgo] = useState<string[]>([]);
   const [selectedKeyAlgo, setSelectedKeyAlgo] = useState('');
   const [managementKey, setManagementKey] = useState('');
+  const [failure, setFailure] = useState('');
   const isYubiKey = token.isYubiKey();
 
   const askSupportedKeyAlgo = useEffectEvent(async (): Promise<string[]> => {
@@ -60,14 +61,18 @@ export function ResetPinModal({ token, onClose, reload }: TokenDialogProps) {
 
     const title = t('reset-pin.title');
     let isDone = false;
+    setFailure('');
     try {
       const reply = await client.resetPIN(token.id, soPin, pin, token.tokenInfo.label, selectedKeyAlgo);
-      // This is the only time that the key is shown, so the dialog stays until the user closes it.
+      // This is the only time that the key is shown, so the dialog stays until the user closes it. The device can have
+      // it also after a failure.
       if (isYubiKey && reply.managementKey) setManagementKey(reply.managementKey);
-      else isDone = true;
+      else isDone = reply.success;
+      if (!reply.success) throw new Error(reply.error);
       pushToast({ type: 'Success', title, message: t('reset-pin.msg.success') });
     } catch (error) {
       const message = t('reset-pin.msg.error', { error: Misc.getErrMsg(error) });
+      setFailure(message);
       pushToast({ type: 'Error', title, message });
     }
     await loadContexts(ContextType.TOKEN);
@@ -120,9 +125,9 @@ export function ResetPinModal({ token, onClose, reload }: TokenDialogProps) {
   const newKey = (
     <>
       <PageLevelBanner
-        bannerType="success"
+        bannerType={failure ? 'error' : 'success'}
         title={t('reset-pin.title')}
-        description={t('reset-pin.banner.reset-success')}
+        description={failure || t('reset-pin.banner.reset-success')}
       />
       <div className="kit-field reset-pin-key">
         <strong>{t('reset-pin.label.generated-mgmt-key')}</strong>
