@@ -70,6 +70,18 @@ export class ObjectFolder {
     return objects;
   }
 
+  /** The newest object that is wanted. Reads no more files than it must, and remembers none. */
+  findNewest(isWanted: (object: Attributes) => boolean, key?: Buffer): Attributes | undefined {
+    for (const file of readdirSync(this.path).sort().reverse()) {
+      if (!file.endsWith(ENDING)) continue;
+      const name = file.slice(0, -ENDING.length);
+      const entry = this.read(name);
+      const object = entry && this.open(name, entry, key);
+      if (object && isWanted(object)) return object;
+    }
+    return undefined;
+  }
+
   get(name: string, key: Buffer | undefined): Attributes | undefined {
     this.refresh();
     const entry = this.entries.get(name);

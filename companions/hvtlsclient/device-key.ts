@@ -15,16 +15,15 @@ export interface ClientKey {
 export function readClientKey({ token, cid, pin }: { token: string; cid: string; pin: string }): ClientKey {
   const id = Buffer.from(cid, 'hex');
   const has = (objectClass: ObjectClass) => (object: Attributes) =>
-    numberOf(object, CKA.CLASS) === objectClass && object.get(CKA.ID)?.equals(id);
+    numberOf(object, CKA.CLASS) === objectClass && object.get(CKA.ID)?.equals(id) === true;
   for (const folder of TokenFolder.list(softwareKeyStore().folder)) {
     const { header } = folder;
     if (header.label !== token) continue;
     const objects = folder.openObjects(header);
-    const list = (key?: Buffer) => objects.list(key).map(([, attributes]) => attributes);
     // Certificates need no PIN: one that belongs to another token of this label must not be tried here.
-    const certificate = list().find(has(ObjectClass.CERTIFICATE));
+    const certificate = objects.findNewest(has(ObjectClass.CERTIFICATE));
     if (!certificate) continue;
-    const privateKey = list(folder.unlock('user', pin, header)).find(has(ObjectClass.PRIVATE_KEY));
+    const privateKey = objects.findNewest(has(ObjectClass.PRIVATE_KEY), folder.unlock('user', pin, header));
     if (!privateKey) throw new Refusal(CKR.KEY_HANDLE_INVALID);
     return {
       key: toPrivateKey(privateKey).export({ type: 'pkcs8', format: 'pem' }) as string,

@@ -10,6 +10,7 @@ import { connectLocalApi } from '../shell/connect-localapi';
 import { connectTokens } from '../shell/connect-tokens';
 import { openssl, writeFile } from '../token/ops/keys.fixture';
 import { TokenManager } from '../token/token-manager';
+import { TokenMgmtService } from '../token/token-mgmt-service';
 import { APIHandler } from './api-handler';
 import { ServiceManager } from './service-manager';
 
@@ -231,6 +232,12 @@ it.each([
 ])('answers "%s" with %j', async (command, parameter, reply) => {
   const expected = { success: false, command: `/api/v1/${command}`, ...reply };
   expect(await run(command, parameter)).toMatchObject(expected);
+});
+
+it('gives the new management key of a device also when the last step of its reset has failed', async () => {
+  const result = { success: false, error: 'Not protected', managementKey: 'a1b2c3' };
+  vi.spyOn(TokenMgmtService.getInstance(), 'resetPIN').mockResolvedValueOnce(result);
+  expect(await run('resetpin', { tokenId: 'YUBIKEY-0', pin: PIN })).toMatchObject(result);
 });
 
 it('reads no file that would take it long', async () => {

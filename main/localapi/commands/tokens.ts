@@ -1,5 +1,6 @@
 import type { TokenCommands } from '../../../common/commands/tokens';
 import { KeyTypeStr, UserType } from '../../../common/enums';
+import { isRecord } from '../../../common/is-record';
 import { convertSDKKeyTypeToKeyTypeStr } from '../../../common/key-family';
 import {
   type GenerateOptions,
@@ -54,9 +55,15 @@ export const tokenCommands: Handlers<keyof TokenCommands> = {
 
   verifypin: withRecord({}, ({ tokenId, pin }) => tokens().verifyPIN(text(tokenId), text(pin))),
 
-  resetpin: withRecord({ managementKey: '' }, ({ tokenId, sopin, pin, label, keyAlgo }) =>
-    tokens().resetPIN(text(tokenId), text(sopin), text(pin), text(label), text(keyAlgo) || undefined),
-  ),
+  async resetpin(parameter) {
+    if (!isRecord(parameter)) return { success: false, error: invalidRequest(), managementKey: '' };
+    const { tokenId, sopin, pin, label, keyAlgo }: Parameter<'resetpin'> = parameter;
+    const algorithm = text(keyAlgo) || undefined;
+    const result = await tokens().resetPIN(text(tokenId), text(sopin), text(pin), text(label), algorithm);
+    const { success, error, managementKey = '' } = result;
+    // Also after a failure: the device may have the new key by then, and nobody could tell it later.
+    return { success, error, managementKey };
+  },
 
   initToken: withRecord({ tokenId: '' }, ({ tokenId, sopin, pin, label }) =>
     tokens().initToken(text(tokenId), text(sopin), text(pin), text(label)),
