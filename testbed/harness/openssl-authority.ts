@@ -10,8 +10,11 @@ export type Sections = Record<string, string[]>;
 export class OpensslAuthority {
   private readonly folder = mkdtempSync(join(homedir(), 'authority-'));
 
-  /** @param sections what its certificates and revocation lists say, to be named with each of them */
-  constructor(name: string, sections: Sections = {}, above?: OpensslAuthority) {
+  /**
+   * @param sections what its certificates and revocation lists say, to be named with each of them
+   * @param key what openssl is to make for it
+   */
+  constructor(name: string, sections: Sections = {}, above?: OpensslAuthority, key = P_256) {
     const all: Sections = {
       ca: ['default_ca = own'],
       own: [
@@ -21,7 +24,7 @@ export class OpensslAuthority {
         `private_key = ${this.path('ca.key')}`,
         'rand_serial = yes',
         'unique_subject = no',
-        'default_md = sha256',
+        'default_md = default',
         `default_startdate = ${yesterday()}`,
         'default_days = 30',
         'default_crl_days = 1',
@@ -40,12 +43,17 @@ export class OpensslAuthority {
       above.issue(name, 'authority', this.folder, 'ca');
     } else {
       const subject = ['-subj', `/CN=${name}`, '-days', '30'];
-      this.run('req', '-x509', ...newKey(this.path('ca.key')), ...subject, '-out', this.path('ca.pem'));
+      this.run('req', '-x509', ...newKey(this.path('ca.key'), key), ...subject, '-out', this.path('ca.pem'));
     }
   }
 
   get certificate(): Buffer {
-    return this.run('x509', '-in', this.path('ca.pem'), '-outform', 'DER');
+    return this.read('ca');
+  }
+
+  /** The DER of a certificate that lies here. */
+  read(name: string): Buffer {
+    return this.run('x509', '-in', this.path(`${name}.pem`), '-outform', 'DER');
   }
 
   /** Writes certificate and key under the subject's name, unless told another one. */
@@ -102,7 +110,7 @@ export class OpensslAuthority {
     return readFileSync(asked);
   }
 
-  private path(file: string): string {
+  path(file: string): string {
     return join(this.folder, file);
   }
 
@@ -115,15 +123,9 @@ export class OpensslAuthority {
   }
 }
 
-const newKey = (file: string) => [
-  '-newkey',
-  'ec',
-  '-pkeyopt',
-  'ec_paramgen_curve:P-256',
-  '-noenc',
-  '-keyout',
-  file,
-];
+const P_256 = ['ec', '-pkeyopt', 'ec_paramgen_curve:P-256'];
+
+const newKey = (file: string, key = P_256) => ['-newkey', ...key, '-noenc', '-keyout', file];
 
 /** So that a test can turn the clock back, too. */
 function yesterday(): string {

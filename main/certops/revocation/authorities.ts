@@ -1,14 +1,13 @@
-import { createPublicKey } from 'node:crypto';
 import { rootCertificates } from 'node:tls';
 import * as pkijs from 'pkijs';
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
 import { isCA, isSelfSigned } from '../../pki/certificate-traits';
-import { cryptoEngine } from '../../pki/crypto-engine';
 import { id_AuthorityInfoAccess } from '../../pki/extension-oids';
 import { GeneralNameType } from '../../pki/general-name';
 import { decodePEM } from '../../pki/pem';
 import { download } from './download';
+import { verifySignature } from './signature';
 
 /** The authorities above a certificate. Whoever answers at an address is believed only what signatures prove. */
 
@@ -35,7 +34,7 @@ export function issuerAddresses(certificate: pkijs.Certificate): string[] {
 export async function fetchIssuer(certificate: pkijs.Certificate): Promise<pkijs.Certificate | undefined> {
   for (const url of issuerAddresses(certificate)) {
     const issuer = await fetchCertificate(url);
-    if (issuer && (await isIssuedBy(certificate, issuer))) return issuer;
+    if (issuer && isIssuedBy(certificate, issuer)) return issuer;
     if (issuer) log.warn(`fetchIssuer():The certificate at ${url} is not that of the issuer`);
   }
   return undefined;
@@ -52,39 +51,25 @@ async function fetchCertificate(url: string): Promise<pkijs.Certificate | undefi
   }
 }
 
-export async function isIssuedBy(
-  certificate: pkijs.Certificate,
-  issuer: pkijs.Certificate,
-): Promise<boolean> {
+export function isIssuedBy(certificate: pkijs.Certificate, issuer: pkijs.Certificate): boolean {
   if (!certificate.issuer.isEqual(issuer.subject)) return false;
   const { tbsView, signatureValue, signatureAlgorithm } = certificate;
   return isSignedWith(issuer, tbsView, signatureValue, signatureAlgorithm);
 }
 
-/** False for algorithms that the toolkit doesn't know, too. */
-export async function isSignedWith(
-  { subjectPublicKeyInfo: key }: pkijs.Certificate,
+/** False for algorithms that nobody here knows, too. */
+export function isSignedWith(
+  { subjectPublicKeyInfo }: pkijs.Certificate,
   data: Uint8Array,
-  signature: pkijs.Certificate['signatureValue'],
+  { valueBlock }: pkijs.Certificate['signatureValue'],
   algorithm: pkijs.AlgorithmIdentifier,
-): Promise<boolean> {
+): boolean {
   try {
-    if (hasLongExponent(key)) return false;
-    return await cryptoEngine.verifyWithPublicKey(new Uint8Array(data), signature, key, algorithm);
+    return verifySignature(subjectPublicKeyInfo, algorithm, data, valueBlock.valueHexView);
   } catch (error) {
     log.warn(`isSignedWith():${Misc.getErrMsg(error)}`);
     return false;
   }
-}
-
-/**
- * For any RSA signature a stranger can make a key of his own that verifies it, but its exponent is about as long as the
- * modulus. Those in use have 17 bits, and openssl itself takes no more than 64 for long keys.
- */
-function hasLongExponent(key: pkijs.PublicKeyInfo): boolean {
-  const spki = Buffer.from(key.toSchema().toBER());
-  const { asymmetricKeyDetails } = createPublicKey({ key: spki, format: 'der', type: 'spki' });
-  return (asymmetricKeyDetails?.publicExponent ?? 0n) >= 2n ** 64n;
 }
 
 /** The authorities above an issuer, the nearest first. */
@@ -92,7 +77,7 @@ export async function findAuthoritiesAbove(issuer: pkijs.Certificate): Promise<p
   const chain = [issuer];
   while (chain.length < MAX_AUTHORITIES) {
     const top = chain.at(-1)!;
-    const next = isSelfSigned(top) ? undefined : ((await findRoot(top)) ?? (await fetchIssuer(top)));
+    const next = isSelfSigned(top) ? undefined : (findRoot(top) ?? (await fetchIssuer(top)));
     if (!next) break;
     chain.push(next);
   }
@@ -102,7 +87,7 @@ export async function findAuthoritiesAbove(issuer: pkijs.Certificate): Promise<p
 let roots: pkijs.Certificate[] | undefined;
 
 /** Among the well-known ones that the runtime brings along. */
-async function findRoot(certificate: pkijs.Certificate): Promise<pkijs.Certificate | undefined> {
+function findRoot(certificate: pkijs.Certificate): pkijs.Certificate | undefined {
   roots ??= rootCertificates.flatMap((pem) => {
     try {
       return pkijs.Certificate.fromBER(decodePEM(pem)[0]!);
@@ -111,21 +96,20 @@ async function findRoot(certificate: pkijs.Certificate): Promise<pkijs.Certifica
       return [];
     }
   });
-  for (const root of roots) if (await isIssuedBy(certificate, root)) return root;
-  return undefined;
+  return roots.find((root) => isIssuedBy(certificate, root));
 }
 
 /** Whether one of the authorities has certified it, through `others` that came along if need be. */
-export async function isCertifiedBy(
+export function isCertifiedBy(
   certificate: pkijs.Certificate,
   authorities: readonly pkijs.Certificate[],
   others: readonly pkijs.Certificate[],
-): Promise<boolean> {
+): boolean {
   let current: pkijs.Certificate | undefined = certificate;
   for (let length = 0; current && isInForce(current) && length < MAX_AUTHORITIES; length++) {
     const lower: pkijs.Certificate = current;
-    if (await findAsync(authorities, (authority) => isIssuedBy(lower, authority))) return true;
-    current = await findAsync(others, async (each) => isCA(each) && (await isIssuedBy(lower, each)));
+    if (authorities.some((authority) => isIssuedBy(lower, authority))) return true;
+    current = others.find((each) => isCA(each) && isIssuedBy(lower, each));
   }
   return false;
 }
@@ -133,12 +117,4 @@ export async function isCertifiedBy(
 function isInForce({ notBefore, notAfter }: pkijs.Certificate): boolean {
   const now = Date.now();
   return notBefore.value.getTime() <= now && now <= notAfter.value.getTime();
-}
-
-async function findAsync<T>(
-  items: readonly T[],
-  isWanted: (item: T) => Promise<boolean>,
-): Promise<T | undefined> {
-  for (const item of items) if (await isWanted(item)) return item;
-  return undefined;
 }

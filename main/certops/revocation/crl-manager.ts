@@ -76,10 +76,10 @@ export class CRLManager extends Manager {
     const url = name.value;
     try {
       const kept = this.getKept(url);
-      const isKept = kept !== undefined && (await isSignedByIssuer(kept, issuer));
+      const isKept = kept !== undefined && isSignedByIssuer(kept, issuer);
       const crl = isKept ? kept : await fetchCRL(url);
       if (!crl) return undefined;
-      if (!isKept && !(await isSignedByIssuer(crl, issuer))) return failed('CRL', 'crl.verificationFailed');
+      if (!isKept && !isSignedByIssuer(crl, issuer)) return failed('CRL', 'crl.verificationFailed');
       if (!covers(crl, isCA, point)) {
         log.warn(`lookUp():The list at ${url} is one of other certificates`);
         return undefined;

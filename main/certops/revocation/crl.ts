@@ -56,10 +56,10 @@ function toDate(der: Uint8Array<ArrayBuffer>): Date {
   throw new Error('The bytes are no time');
 }
 
-export async function isSignedByIssuer(crl: Crl, issuer: pkijs.Certificate): Promise<boolean> {
+export function isSignedByIssuer(crl: Crl, issuer: pkijs.Certificate): boolean {
   return (
     crl.issuer.isEqual(issuer.subject) &&
-    (await isSignedWith(issuer, crl.signed, crl.signature, crl.signatureAlgorithm))
+    isSignedWith(issuer, crl.signed, crl.signature, crl.signatureAlgorithm)
   );
 }
 

@@ -34,12 +34,12 @@ export async function isAuthentic(
 ): Promise<boolean> {
   const isSignedBy = (signer: pkijs.Certificate) =>
     isSignedWith(signer, answer.tbsResponseData.tbsView, answer.signature, answer.signatureAlgorithm);
-  if (await isSignedBy(issuer)) return true;
+  if (isSignedBy(issuer)) return true;
   const certificates = (answer.certs ?? []).slice(0, MAX_CERTIFICATES);
   for (const signer of certificates.filter(isResponder)) {
-    if (!(await isSignedBy(signer))) continue;
-    if (await isCertifiedBy(signer, [issuer], certificates)) return true;
-    if (await isCertifiedBy(signer, await findAuthoritiesAbove(issuer), certificates)) return true;
+    if (!isSignedBy(signer)) continue;
+    if (isCertifiedBy(signer, [issuer], certificates)) return true;
+    if (isCertifiedBy(signer, await findAuthoritiesAbove(issuer), certificates)) return true;
   }
   return false;
 }

@@ -252,9 +252,9 @@ describe('a revocation list', () => {
   });
 });
 
-it('tells the issuer from a stranger whose key was made to fit the signature', async () => {
+it('tells the issuer from a stranger whose key was made to fit the signature', () => {
   const read = (base64: string) => pkijs.Certificate.fromBER(Buffer.from(base64, 'base64'));
   const certificate = read(forged.certificate);
-  expect(await isIssuedBy(certificate, read(forged.issuer))).toBe(true);
-  expect(await isIssuedBy(certificate, read(forged.forgedIssuer))).toBe(false);
+  expect(isIssuedBy(certificate, read(forged.issuer))).toBe(true);
+  expect(isIssuedBy(certificate, read(forged.forgedIssuer))).toBe(false);
 });
