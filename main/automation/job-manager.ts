@@ -11,7 +11,7 @@ import { NotifyManager } from './notices/notify-manager';
 
 const log = Logger.getLogger('JobManager');
 
-/** A job fails by throwing. */
+/** A job fails by throwing. One that gives false had nothing to go by, and counts as not run. */
 export type JobFunction = () => Promise<unknown>;
 
 /** Longer timers go off at once. */
@@ -156,8 +156,7 @@ export class JobManager {
   private async succeeds(job: JobConfig): Promise<boolean> {
     try {
       // The timer may have been set while somebody's request was being served.
-      await runFor({ kind: 'schedule' }, this.functionOf(job));
-      return true;
+      return (await runFor({ kind: 'schedule' }, this.functionOf(job))) !== false;
     } catch (error) {
       log.error(`run():${job.name} failed: ${Misc.getErrMsg(error)}`);
       return false;

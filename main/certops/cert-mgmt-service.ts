@@ -164,16 +164,16 @@ export class CertMgmtService extends Service {
   }
 
   /** The job "EnrollCheck". */
-  async enrollCheck(): Promise<void> {
+  async enrollCheck(): Promise<boolean> {
     if (this.actionStatus === ActionStatus.RUNNING) {
       log.warn('enrollCheck():Action is already running');
       throw new Error('Action is already running');
     }
-    await this.enrollments.run();
+    return this.enrollments.run();
   }
 
   /** The job "RenewCheck". */
-  renewCheck(): Promise<void> {
+  renewCheck(): Promise<boolean> {
     return this.renewals.run();
   }
 

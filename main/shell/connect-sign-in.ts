@@ -1,4 +1,5 @@
 import { desktop } from '../../platform/desktop';
+import { RetryJobAction } from '../automation/actions/retry-job-action';
 import { CertMgmtService } from '../certops/cert-mgmt-service';
 import { runFor } from '../core/caller';
 import { t } from '../locales';
@@ -29,7 +30,14 @@ export function connectSignIn(): void {
     checkCertificates: () =>
       runFor({ kind: 'schedule' }, async () => {
         await CertMgmtService.getInstance().recoverCheck();
-        await CertMgmtService.getInstance().enrollCheck();
+        try {
+          await CertMgmtService.getInstance().enrollCheck();
+        } catch {
+          // The job tries again until it succeeds.
+          const retry = new RetryJobAction();
+          retry.actionParm = { jobName: 'EnrollCheck' };
+          await retry.execute();
+        }
       }),
   });
 }

@@ -2,6 +2,7 @@ import { IPCMessage } from '../../common/ipc-message';
 import { cleanUpOnDelete } from '../automation/scripts/rerun-notices';
 import { CertManager } from '../certops/cert-manager';
 import { CertMgmtService } from '../certops/cert-mgmt-service';
+import { offerLost } from '../certops/service/lost-certs';
 import { connectTokenFactory } from '../pkcs11/slot-token';
 import { HksCertManager } from '../server/records/hks-cert-manager';
 import { ProfileManager } from '../server/records/profile-manager';
@@ -31,6 +32,7 @@ export function connectTokens(): void {
     getIssuedCerts: () => HksCertManager.getInstance().getAll(false, false, false),
     getProfiles: () => ProfileManager.getInstance().getAll(false, false),
     cleanUpOnDelete,
+    offerLost: (certificates) => offerLost(CertManager.getInstance(), certificates),
   });
   AppContext.getInstance().windowsToClose.push(() => PINDialog.dialog?.close());
 }

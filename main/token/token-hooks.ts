@@ -1,4 +1,5 @@
 import type { TokenMessage } from '../../common/token-message';
+import type { Certificate } from '../pki/certificate';
 import type { BaseToken } from './base-token';
 import type { PinPad } from './pin-pad';
 
@@ -27,6 +28,8 @@ export interface TokenHooks {
   getProfiles(): Promise<{ id: string; instructions?: unknown[] }[]>;
   /** Withdraws the notices about a certificate that was deleted. */
   cleanUpOnDelete(thumbprintSha256: string, spkiHash: string, tokenId: string): Promise<void>;
+  /** A reset has erased a token that held these. */
+  offerLost(certificates: readonly Certificate[]): Promise<void>;
   /** Passes a message of the token manager to every open window. */
   sendToWindows(message: TokenMessage): Promise<void>;
   isDashboardOpen(): boolean;

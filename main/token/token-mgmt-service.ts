@@ -54,14 +54,20 @@ export class TokenMgmtService extends Service {
     return this.manager.verifyPIN(tokenId, pin);
   }
 
-  resetPIN(
+  async resetPIN(
     tokenId: string,
     sopin: string,
     pin: string,
     label: string,
     keyAlgo?: string,
   ): Promise<ResetPinResult> {
-    return this.manager.resetPIN(tokenId, sopin, pin, label, keyAlgo);
+    const held = [...(this.manager.tokens.get(tokenId)?.certificates.values() ?? [])];
+    const result = await this.manager.resetPIN(tokenId, sopin, pin, label, keyAlgo);
+    // A failure that leaves no token says nothing of its certificates.
+    if (result.success || result.tokenId) {
+      tokenHooks.offerLost(held).catch((error) => log.error(`resetPIN():${Misc.getErrMsg(error)}`));
+    }
+    return result;
   }
 
   initToken(tokenId: string, sopin: string, pin: string, label: string): Promise<RestoreResult> {

@@ -39,6 +39,7 @@ connectTokenHooks({
   getIssuedCerts: async () => [],
   getProfiles: async () => [],
   cleanUpOnDelete: async () => {},
+  offerLost: async () => {},
   sendToWindows: async () => {},
   isDashboardOpen: () => false,
   getPackagedVersion: async () => '',

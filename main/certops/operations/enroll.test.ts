@@ -115,7 +115,9 @@ describe('When', () => {
       onClosed?.(false);
       return true;
     });
-    await withPolicy('Sign-in', { requireAdobeTnc: true }, () => CertMgmtService.getInstance().enrollCheck());
+    await withPolicy('Sign-in', { requireAdobeTnc: true }, async () => {
+      await CertMgmtService.getInstance().enrollCheck();
+    });
     expect(noticesFor('Sign-in')).toEqual([
       ['action.title.auto-enroll-failure', 'Terms and conditions declined'],
     ]);

@@ -45,7 +45,7 @@ export function postOffer(matter: Matter, texts: Partial<Pick<Notice, 'titleId'>
 /** Offers anew what a computer has lost: the certificate itself where the web service keeps its key, else another. */
 export function postReplacement(profile: CertProfileRecord, lost: HksCert): void {
   const { userId } = lost;
-  if (profile.policy.keyEscrowed && profile.policy.hkwRecover?.enable) {
+  if (profile.policy.hkwRecover?.enable) {
     postOffer({ type: 'recover', profile, userId, existingCert: lost });
   } else {
     postOffer({ type: 'enroll', profile, userId });

@@ -68,11 +68,14 @@ function findRenewableCert({ id, name, policy }: CertProfileRecord, certs: reado
 /** Tries those again whose token has come. */
 export async function renewPending(autoRenew: AutoRenew): Promise<void> {
   const { pendingRenewals } = certOpsHooks;
+  const ids = await pendingRenewals.getIds();
+  if (ids.length === 0) return;
+  await HksCertManager.getInstance().getAll(true);
   const found: HksCert[] = [];
-  for (const id of await pendingRenewals.getIds()) {
+  for (const id of ids) {
     const cert = await HksCertManager.getInstance().get(id);
-    // The user was faster, here or on another computer.
-    if (cert?.isRenewed) pendingRenewals.remove(id);
+    // The user was faster, here or on another computer, or it is no longer to be used.
+    if (cert?.isRenewed || (cert && cert.status !== CertStatus.VALID)) pendingRenewals.remove(id);
     else if (cert?.hkwCert) found.push(cert);
   }
   if (found.length === 0) return;

@@ -1,10 +1,14 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { CKR } from '../../../platform/cryptoki/constants';
 import { Pkcs11Error } from '../../../platform/cryptoki/error';
-import { PIN, typePins } from '../../../testbed/harness/tokens';
-import { decide } from '../../../testbed/world/control';
+import { PIN, SO_PIN, typePins } from '../../../testbed/harness/tokens';
+import { decide, setCertificateStatus } from '../../../testbed/world/control';
+import { tokenHooks } from '../../token/token-hooks';
 import { TokenManager } from '../../token/token-manager';
+import { TokenMgmtService } from '../../token/token-mgmt-service';
 import { CertMgmtService } from '../cert-mgmt-service';
+import { certOpsHooks } from '../certops-hooks';
+import { offerLost } from '../service/lost-certs';
 import {
   enroll,
   holdings,
@@ -136,6 +140,37 @@ it('does not bring back what the user has deleted, although its key is left', as
   expect(await service.delete(certId)).toMatchObject({ success: true });
   await check();
   expect(arrivals()).toEqual([false]);
+});
+
+it('forgets a renewal that waits for its token once the certificate is revoked', async () => {
+  await enroll(BY_HAND);
+  const { id } = issued()[0]!;
+  certOpsHooks.pendingRenewals.add(id);
+  setCertificateStatus(world, id, 'REVOKED');
+  await service.autoRenewPending();
+  expect([await certOpsHooks.pendingRenewals.getIds(), posted]).toEqual([[], []]);
+});
+
+it('offers at once what "Reset PIN" has destroyed, and gives it to who asks', async () => {
+  await check();
+  await enroll('Email encryption');
+  posted.length = 0;
+  const manager = TokenManager.getInstance();
+  manager.keystores.set(token.keyStoreId, token.module!.keyStore);
+  vi.spyOn(manager, 'load').mockImplementation(async () => {
+    await reloadToken();
+    await registry.load();
+  });
+  tokenHooks.offerLost = (held) => offerLost(registry, held);
+  const { error } = await TokenMgmtService.getInstance().resetPIN(token.id, SO_PIN, PIN, token.label);
+  expect(error).toBe('');
+  await vi.waitFor(() => expect(posted).toHaveLength(2));
+  const [signIn, mail] = world.state.certificates.map(({ record }) => record);
+  expect(posted.map(({ uniqueId }) => uniqueId)).toEqual([
+    `EnrollCertAction-${signIn!.certProfileId}`,
+    `RecoverKeyAction-${mail!.id}`,
+  ]);
+  expect(await enroll('Sign-in')).toMatchObject({ success: true, error: '' });
 });
 
 it("lets the user's own request go before those that a check has yet to send", async () => {

@@ -45,6 +45,7 @@ it('reports the fifth failure in a row, and those after it', async () => {
 
 it('has nothing to do on a computer without a device token', async () => {
   TokenManager.getInstance().deviceToken = undefined;
-  await new PeriodicCheck('RenewCheck', () => Promise.reject(new Error('ran'))).run();
+  const check = new PeriodicCheck('RenewCheck', () => Promise.reject(new Error('ran')));
+  expect(await check.run()).toBe(false);
   expect(removeUnique).toHaveBeenCalledWith('RetryJobAction-RenewCheck');
 });

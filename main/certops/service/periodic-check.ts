@@ -18,17 +18,21 @@ export class PeriodicCheck {
     private readonly check: () => Promise<void>,
   ) {}
 
-  /** Throws what the check throws: the job is then tried again soon. */
-  async run(): Promise<void> {
+  /**
+   * Throws what the check throws: the job is then tried again soon. So it is after false, when the key store of the
+   * registrations is switched off.
+   */
+  async run(): Promise<boolean> {
     if (!TokenManager.getInstance().getDeviceToken()) {
       log.warn(`${this.jobName}:Undefined device token, skipping check`);
       notices.removeUnique(this.noticeId);
-      return;
+      return false;
     }
     log.info(`${this.jobName}:Trigger check`);
     try {
       await this.check();
       this.failures = 0;
+      return true;
     } catch (error) {
       log.error(`${this.jobName}:${Misc.getErrMsg(error)}`);
       this.failures += 1;

@@ -11,7 +11,7 @@ export interface SignInHooks {
   setOverlay(isBusy: boolean): void;
   /** Asks the user whether to sign in at an address that some page or program has named. */
   confirmHost(hostUrl: string): Promise<boolean>;
-  /** Fetches the certificates that a new user of this computer is to have. */
+  /** Fetches the certificates that a user of this computer is to have once he has registered. */
   checkCertificates(): Promise<void>;
 }
 

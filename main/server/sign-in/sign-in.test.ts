@@ -105,7 +105,7 @@ describe('Signing in', () => {
     ]);
     const paths = world.calls.slice(earlier).map(({ path }) => path);
     expect(paths.filter((path) => /^\/idp\/(?!authorize)/.test(path))).toEqual(calls);
-    expect(withdraw.mock.calls).toEqual([['SignInAction-example']]);
+    expect(withdraw).toHaveBeenCalledWith('SignInAction-example');
     expect(hooks.checkCertificates).toHaveBeenCalledOnce();
     const [setting] = (await manager.getAllDeviceSettings()).values();
     expect(setting?.authSetting).toMatchObject({
@@ -365,6 +365,7 @@ describe('A user who is signed in', () => {
     expect(await service.reauth(old!)).toEqual({ success: true, error: '' });
     await service.processUrl('oauth2/callback', await answerAs('mara'));
     expect(told.at(-1)).toEqual({ success: true, error: '', useCase: 'REAUTH' });
+    expect(hooks.checkCertificates).toHaveBeenCalledTimes(2);
     const [fresh, ...others] = await registered();
     expect([fresh === old, others]).toEqual([false, []]);
   });

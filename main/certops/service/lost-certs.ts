@@ -1,0 +1,19 @@
+import { CertStatus } from '../../../common/enums';
+import type { Certificate } from '../../pki/certificate';
+import { HksCertManager } from '../../server/records/hks-cert-manager';
+import { ProfileManager } from '../../server/records/profile-manager';
+import type { CertManager } from '../cert-manager';
+import { postReplacement } from '../operations/offers';
+
+/** Offers anew at once what was on a token before it was erased: no check would before the lost one has expired. */
+export async function offerLost(registry: CertManager, held: readonly Certificate[]): Promise<void> {
+  const lost = held.filter((each) => !registry.getCertByThumbPrintSha256(each.thumbprintSha256));
+  if (lost.length === 0) return;
+  const profiles = await ProfileManager.getInstance().getAll(false, false);
+  for (const record of await HksCertManager.getInstance().getAll(false, false, false)) {
+    const isLost = lost.some(({ thumbprintSha256 }) => thumbprintSha256 === record.thumbprintSha256);
+    if (!isLost || record.status !== CertStatus.VALID || record.isRenewed) continue;
+    const profile = profiles.find(({ id }) => id === record.certProfileId);
+    if (profile && !profile.isForImport) postReplacement(profile, record);
+  }
+}
