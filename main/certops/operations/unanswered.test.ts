@@ -1,0 +1,44 @@
+import { expect, it, vi } from 'vitest';
+import { KeyStoreIds } from '../../../common/enums';
+import { createCryptoki } from '../../../companions/hvswkeystore';
+import { useDesktop } from '../../../platform/desktop';
+import { RecordingDesktop } from '../../../platform/desktop/recording';
+import { makeDevice } from '../../../testbed/harness/key-stores';
+import { loadToken, openModule } from '../../../testbed/harness/tokens';
+import { runFor } from '../../core/caller';
+import { PINDialog } from '../../shell/pin-dialog';
+import { tokenHooks } from '../../token/token-hooks';
+import { CertMgmtService } from '../cert-mgmt-service';
+import { logIn, plugIn, posted, profileNamed, signInOnce, withPolicy } from './computer.fixture';
+
+vi.mock(import('../../core/library-paths'), () => import('../../../testbed/harness/library-folder'));
+signInOnce('mara');
+
+const HOUR_MS = 3_600_000;
+
+it('a PIN window that nobody answers keeps no other certificate from coming', async () => {
+  const desktop = new RecordingDesktop();
+  useDesktop(desktop);
+  const device = makeDevice('card', ['Card']);
+  device.plug('Card');
+  const module = openModule(createCryptoki(device.library), { id: KeyStoreIds.ETOKEN, removable: true });
+  await plugIn(await loadToken(module, 0));
+  await logIn();
+  tokenHooks.pinPad = PINDialog;
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'performance'] });
+
+  const onCard = { allowedKeyStores: [KeyStoreIds.ETOKEN] };
+  await withPolicy('Sign-in', onCard, () =>
+    withPolicy('Email encryption', { autoEnroll: true }, async () => {
+      const check = runFor({ kind: 'schedule' }, () => CertMgmtService.getInstance().enrollCheck());
+      await vi.waitFor(() => expect(desktop.openWindows).toHaveLength(1), { timeout: 30_000 });
+      vi.advanceTimersByTime(HOUR_MS);
+      vi.useRealTimers();
+      await check;
+    }),
+  );
+  const titles = (name: string) =>
+    posted.filter(({ uniqueId }) => uniqueId?.endsWith(profileNamed(name).id)).map(({ titleId }) => titleId);
+  expect(titles('Sign-in')).toEqual(['action.title.auto-enroll-failure']);
+  expect(titles('Email encryption')).toEqual(['notice.title.auto-enroll-success']);
+});
