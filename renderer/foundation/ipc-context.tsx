@@ -10,6 +10,7 @@ import {
 import type { IPCMessage, WindowMessage } from '../../common/ipc-message';
 import type { RequestData, WindowRequests } from '../../common/window-request';
 import { bridge, receive } from './bridge';
+import type { TokenDto } from './records/token-dto';
 
 export interface IPCReply<T = unknown> {
   success: boolean;
@@ -26,6 +27,12 @@ export type IPCInvoke = <Parameter>(
 /** What all requests about one token begin with. */
 export const aboutToken = (tokenId: string) =>
   ({ type: 'TokenCommand', tokenLabel: tokenId, tokenId }) as const;
+
+/** Its requests are refused once another card lies where this one was. */
+export const invokeFor =
+  (ipcInvoke: IPCInvoke, { id: tokenId, tokenInfo: { serialNumber } }: TokenDto): IPCInvoke =>
+  (message) =>
+    ipcInvoke({ ...message, card: { tokenId, serialNumber } });
 
 export interface IPCContextValue {
   ipcInvoke: IPCInvoke;

@@ -1,7 +1,7 @@
 import type { Page } from 'puppeteer-core';
 import { expect, vi } from 'vitest';
 import type { Bridge, ReceiveCallback, ReceiveChannel } from '../../common/channels';
-import type { IPCMessage } from '../../common/ipc-message';
+import type { IPCMessage, MeantCard } from '../../common/ipc-message';
 import type { WindowMessages } from '../../common/window-message';
 import type { WindowRequests } from '../../common/window-request';
 import { type BrowserPage, openBrowserPage } from './browser-page';
@@ -18,6 +18,8 @@ export interface ScriptedRequest {
   /** As in `Answers`; also "pin", "netstat" and "close". */
   name: string;
   parameter?: unknown;
+  /** The token that it is about. */
+  card?: MeantCard;
 }
 
 /** Waits until the check passes. */
@@ -81,16 +83,16 @@ export async function openScriptedWindow({
   const requests: ScriptedRequest[] = [];
   const answers: Answers = { ...exampleAnswers, ...ownAnswers };
 
-  const find = async (name: string, parameter: unknown): Promise<object | undefined> => {
-    requests.push({ name, parameter });
+  const find = async (name: string, parameter: unknown, card?: MeantCard): Promise<object | undefined> => {
+    requests.push({ name, parameter, ...(card && { card }) });
     const answer = answers[name];
     return typeof answer === 'function' ? answer(parameter as never) : answer;
   };
 
-  const runCommand = async (text: string): Promise<object> => {
+  const runCommand = async (text: string, card?: MeantCard): Promise<object> => {
     const { command, parameter } = JSON.parse(text);
     try {
-      const answer = await find(command.replace('/api/v1/', ''), parameter);
+      const answer = await find(command.replace('/api/v1/', ''), parameter, card);
       if (!answer) throw new Error('Unknown Command');
       return { success: true, command, error: '', ...answer };
     } catch (error) {
@@ -104,12 +106,12 @@ export async function openScriptedWindow({
       if (!answer) throw new Error(`No handler registered for '${channel}'`);
       return answer;
     }
-    const { parameter } = data as IPCMessage<keyof WindowRequests>;
+    const { parameter, card } = data as IPCMessage<keyof WindowRequests>;
     if (parameter.type === 'Command') {
-      const result = JSON.stringify(await runCommand(parameter.command));
+      const result = JSON.stringify(await runCommand(parameter.command, card));
       return { success: true, orgMsg: data, data: { type: 'Command', success: true, error: '', result } };
     }
-    const answer = await find(`${parameter.type} ${parameter.event}`, parameter);
+    const answer = await find(`${parameter.type} ${parameter.event}`, parameter, card);
     if (!answer) throw new Error('Command not yet implemented');
     return { success: true, orgMsg: data, ...answer };
   };

@@ -3,7 +3,9 @@ import { flushSync } from 'react-dom';
 import { type CertOpsResult, isWaitingForApproval } from '../../../common/cert-ops-result';
 import { AppContext } from '../../foundation/app-context';
 import { bridge } from '../../foundation/bridge';
+import { IPCClient } from '../../foundation/client/ipc-client';
 import { WindowContent } from '../../foundation/frame/small-window';
+import { IPCContext, invokeFor } from '../../foundation/ipc-context';
 import type { CertProfile, HksCert } from '../../foundation/records/cert-profile';
 import type { TokenDto } from '../../foundation/records/token-dto';
 import type { Toast } from '../../foundation/toast-context';
@@ -16,6 +18,7 @@ import { findFormErrors, getFormFields, isFilledIn } from './form-fields';
 import { IssueSuccess } from './issue-success';
 import { type OperationType, runOperation } from './operation';
 import { ProgressSpinner } from './progress-spinner';
+import { useChosenToken } from './use-chosen-token';
 import { useTerms } from './use-terms';
 import { useVersionCheck } from './use-version-check';
 import './enroll.css';
@@ -32,18 +35,16 @@ export interface EnrollFormProps {
 export function EnrollForm({ type, profiles, allowedTokens, hksCert }: EnrollFormProps) {
   const { client, t, pushToast } = useScreenTools();
   const { userInfos } = useContext(AppContext);
+  const { ipcInvoke } = useContext(IPCContext);
   const profile = profiles[0]!;
   const terms = useTerms(profile);
   const isCompatible = useVersionCheck(profile);
-  const [chosenTokenId, setChosenTokenId] = useState('');
+  const [token, chooseToken] = useChosenToken(allowedTokens);
   const [typed, setTyped] = useState<ReadonlyMap<string, string>>(new Map());
   const [isSubmitted, setSubmitted] = useState(false);
   const [busyWith, setBusyWith] = useState<'operation' | 'sid'>();
   const [outcome, setOutcome] = useState<{ result: CertOpsResult; token: TokenDto }>();
 
-  // A login changes the tokens, but not the user's choice.
-  const token =
-    allowedTokens.length === 1 ? allowedTokens[0] : allowedTokens.find(({ id }) => id === chosenTokenId);
   const isUninitialized = token?.status === 'UNINITIALIZED';
   const fields = useMemo(
     () => (type === 'enroll' ? getFormFields(profile, userInfos[0], t) : []),
@@ -98,7 +99,8 @@ export function EnrollForm({ type, profiles, allowedTokens, hksCert }: EnrollFor
 
   const execute = async (selectedToken: TokenDto): Promise<void> => {
     try {
-      const result = await runOperation(client, type, {
+      const clientForToken = IPCClient.create(invokeFor(ipcInvoke, selectedToken));
+      const result = await runOperation(clientForToken, type, {
         profileId: profile.id,
         tokenId: selectedToken.id,
         hksCertId: hksCert?.id ?? '',
@@ -201,8 +203,8 @@ export function EnrollForm({ type, profiles, allowedTokens, hksCert }: EnrollFor
             label={t('token.title')}
             items={allowedTokens.map((each) => ({ id: each.id, label: labelOf(each), value: each.id }))}
             selectedValue={token ? labelOf(token) : t('enroll.select-token')}
-            selectDisabled={allowedTokens.length <= 1 || !terms.isAccepted}
-            onSelectOption={setChosenTokenId}
+            selectDisabled={allowedTokens.every((each) => each === token) || !terms.isAccepted}
+            onSelectOption={chooseToken}
           />
           {fields.map((field) => (
             <FieldRow

@@ -5,7 +5,7 @@ import { exampleProfiles } from '../../../testbed/world/example/profiles';
 
 const profiles = exampleProfiles([]);
 const find = (name: string) => profiles.find((profile) => profile.name === name)!;
-const [token] = exampleTokens;
+const [token, , card] = exampleTokens;
 const [certificate] = exampleCertificates;
 const user = { id: 'u1', name: 'Mara Lindqvist', attributeMap: { department: ['Sales', 'Support'] } };
 
@@ -32,6 +32,12 @@ const SUBMIT = '.window-buttons button:last-child';
 const isReady = () => page.$eval(SUBMIT, (button) => !(button as HTMLButtonElement).disabled);
 const waitUntilReady = (expected: boolean) => soon(async () => expect(await isReady()).toBe(expected));
 const fill = (id: string, text: string) => page.locator(`[id="${id}"]`).fill(text);
+
+const chosenToken = async () => (await window.textsOf('.dropdown-select button')).at(1);
+async function chooseToken(label: string): Promise<void> {
+  await (await page.$$('.dropdown-select button'))[1]!.click();
+  await page.locator(`.dropdown-select-list ::-p-text(${label})`).click();
+}
 
 async function open(profileName: string, more = ''): Promise<void> {
   await page.goto(`${window.origin}/?target=enroll&profileIds=${find(profileName).id}${more}`);
@@ -102,6 +108,39 @@ it.each([
   await page.click(SUBMIT);
   await window.expectTexts('.toast', message);
   await waitUntilReady(true);
+});
+
+it('keeps to the chosen card: with it pulled out there is no choice, until it or another one is chosen', async () => {
+  const cardNamed = (label: string, id: string) => ({
+    ...card!,
+    id,
+    tokenInfo: { ...card!.tokenInfo, label, serialNumber: `serial of ${label}` },
+  });
+  const plug = async (...labels: string[]) => {
+    window.answers.token = { tokens: labels.map((label, slot) => cardNamed(label, `ETOKEN-${slot}`)) };
+    await window.tell('TokenManager', { type: 'Token', event: 'Update', tokens: [] });
+  };
+  const expectChoice = (label: string) => soon(async () => expect(await chosenToken()).toBe(label));
+  window.answers.token = { tokens: [cardNamed('Red', 'ETOKEN-0'), cardNamed('Blue', 'ETOKEN-1')] };
+  await open('Hardware token');
+  await expectChoice('Select token');
+  await chooseToken('Blue');
+  await waitUntilReady(true);
+  // It moves up, and another one takes its place.
+  await plug('Blue', 'Green');
+  await soon(() => expect(window.asked('token')).toHaveLength(1));
+  await expectChoice('Blue');
+  await plug('Green');
+  await expectChoice('Select token');
+  await waitUntilReady(false);
+  await chooseToken('Green');
+  await waitUntilReady(true);
+  await page.click(SUBMIT);
+  await window.expectTexts('h1', 'Certificate issued');
+  expect(window.asked('enroll')).toMatchObject([
+    { parameter: { tokenId: 'ETOKEN-0' }, card: { tokenId: 'ETOKEN-0', serialNumber: 'serial of Green' } },
+  ]);
+  window.answers.token = { tokens: exampleTokens };
 });
 
 it('does not renew a certificate that is not on this computer', async () => {

@@ -389,6 +389,20 @@ describe('while its page is open, a token', () => {
     await page.waitForSelector('.table-page');
   });
 
+  it('that is exchanged for another card stays the one that an open dialog speaks of', async () => {
+    await open(card);
+    await chooseInRow('Alice on card', 'Delete');
+    await page.locator('.hkw-modal p').click();
+    const tokenInfo = { ...card.tokenInfo, serialNumber: 'another' };
+    window.answers.token = { tokens: [{ ...card, tokenInfo }] };
+    await window.tell('TokenManager', update);
+    await soon(() => expect(window.asked('token')).toHaveLength(1));
+    await page.click('.hkw-modal-footer [type=submit]');
+    await soon(() => expect(window.asked('deleteCert')).toHaveLength(1));
+    const { serialNumber } = card.tokenInfo;
+    expect(window.asked('deleteCert')[0]!.card).toEqual({ tokenId: card.id, serialNumber });
+  });
+
   it('that changes loads anew and closes a dialog that holds nothing yet', async () => {
     await open(unlocked);
     await chooseInRow('Alice Example', 'Delete');

@@ -1,7 +1,7 @@
 import { Fragment, useContext, useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
 import { ContextPath } from '../../../common/context-path';
 import { AppContext } from '../../foundation/app-context';
-import { IPCContext, type IPCInvoke, useIPCMessage } from '../../foundation/ipc-context';
+import { IPCContext, type IPCInvoke, invokeFor, useIPCMessage } from '../../foundation/ipc-context';
 import { Misc } from '../../foundation/misc';
 import type { TokenDto } from '../../foundation/records/token-dto';
 import { type PageProps, TOKEN_GROUP } from '../../foundation/routes';
@@ -72,13 +72,16 @@ export default function Certificates({ id }: PageProps) {
     if (isRemoved && !isDialogKept) navi(ContextPath.DASHBOARD);
   }, [isRemoved, isDialogKept, navi]);
 
+  const token = shown?.token;
+  const tokenInvoke = useMemo(() => (token ? invokeFor(ipcInvoke, token) : ipcInvoke), [ipcInvoke, token]);
+  const tokenContext = useMemo(() => ({ ipcInvoke: tokenInvoke, ipcMsg }), [tokenInvoke, ipcMsg]);
   const dialogContext = useMemo(() => {
     const invokeAndKeep: IPCInvoke = (message) => {
       setDialogKept(true);
-      return ipcInvoke(message);
+      return tokenInvoke(message);
     };
     return { ipcInvoke: invokeAndKeep, ipcMsg };
-  }, [ipcInvoke, ipcMsg]);
+  }, [tokenInvoke, ipcMsg]);
 
   const dialogCount = useRef(0);
   const showDialog = (draw: DrawDialog) => {
@@ -96,13 +99,15 @@ export default function Certificates({ id }: PageProps) {
   };
   return (
     <>
-      <TokenUX
-        token={shown.token}
-        allCerts={shown.certs}
-        certTableRows={shown.rows}
-        showDialog={showDialog}
-        reload={reload}
-      />
+      <IPCContext value={tokenContext}>
+        <TokenUX
+          token={shown.token}
+          allCerts={shown.certs}
+          certTableRows={shown.rows}
+          showDialog={showDialog}
+          reload={reload}
+        />
+      </IPCContext>
       <IPCContext value={dialogContext}>
         {/* The dialog's events arrive here, though it lies elsewhere in the document. */}
         <div onInputCapture={() => setDialogKept(true)} onClickCapture={() => setDialogKept(true)}>

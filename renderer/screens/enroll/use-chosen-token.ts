@@ -1,0 +1,22 @@
+import { useState } from 'react';
+import type { TokenDto } from '../../foundation/records/token-dto';
+
+/**
+ * The token that the user has chosen, or the only one there was to choose. Once it is pulled out there is none: what lies
+ * in its place, or is left, may not be what he wants.
+ */
+export function useChosenToken(
+  allowed: readonly TokenDto[],
+): [token: TokenDto | undefined, choose: (tokenId: string) => void] {
+  const [chosen, setChosen] = useState<TokenDto>();
+  if (!chosen && allowed.length === 1) setChosen(allowed[0]);
+  // Anew each time: a login changes the tokens, but not the choice.
+  const token = chosen && allowed.find((each) => isSame(each, chosen));
+  return [token, (tokenId) => setChosen(allowed.find(({ id }) => id === tokenId))];
+}
+
+/** Cards move up when one before them is pulled out. Elsewhere an initialisation changes the serial number. */
+function isSame(one: TokenDto, other: TokenDto): boolean {
+  if (one.keyStoreId !== other.keyStoreId) return false;
+  return one.removable ? one.tokenInfo.serialNumber === other.tokenInfo.serialNumber : one.id === other.id;
+}
