@@ -1,4 +1,6 @@
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { createServer, type Server } from 'node:http';
+import { join } from 'node:path';
 import { beforeAll, describe, expect, it, vi } from 'vitest';
 import type { CertProfileRecord } from '../../common/cert-profile';
 import type { PartialConfiguration } from '../../common/configuration';
@@ -12,6 +14,7 @@ import { makeToken, PIN, SO_PIN } from '../../testbed/harness/tokens';
 import { NotifyManager } from '../automation/notices/notify-manager';
 import type { Cached } from '../core/cache';
 import { ConfigManager } from '../core/config/config-manager';
+import { TOKEN_DIR } from '../core/context-utils';
 import { Logger } from '../core/logger';
 import { type CmdResponse, ShellExec } from '../core/shell-exec';
 import { dispatcherPort, LOCAL_PORTS, listen } from '../localapi/server/ports';
@@ -302,7 +305,16 @@ describe('The running program', () => {
     expect(await request('TokenCommand', { ...change, userOldPin: undefined })).toMatchObject({
       error: 'User old and new PINs are required',
     });
+    // Both are to be changed, and one would stay as it is.
+    const status = join(TOKEN_DIR, 'HVL-Test-token.txt');
+    mkdirSync(TOKEN_DIR, { recursive: true });
+    writeFileSync(status, 'Date: 2025-02-28');
+    expect(await request('TokenCommand', { ...change, userOldPin: PIN, userNewPin: PIN })).toMatchObject({
+      error: 'The new PIN must differ from the current one.',
+    });
+    expect(existsSync(status)).toBe(true);
     expect(await request('TokenCommand', { ...change, userOldPin: PIN })).toMatchObject({ success: true });
+    expect(existsSync(status)).toBe(false);
     expect(await token.login(UserType.USER, 'user-5678')).toMatchObject({ success: true });
     for (const pin of [SO_PIN, PIN, 'officer-5678', 'user-5678', 'wrong-5678']) {
       expect(lines.join('\n')).not.toContain(pin);

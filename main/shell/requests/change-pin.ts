@@ -5,7 +5,7 @@ import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
 import { t } from '../../locales';
 import type { BaseToken } from '../../token/base-token';
-import { removePinStatusFile } from '../../token/kinds/pin-status';
+import { findPinStatusFile, removePinStatusFile } from '../../token/kinds/pin-status';
 import { logInForChange, pinValidationFailed } from '../../token/ops/pins';
 import { isPinRefusal } from '../../token/pin-pad';
 import { sendUpdate } from '../../token/send-update';
@@ -28,6 +28,10 @@ export async function changePin(token: BaseToken, parameter: Unchecked<PinChange
     ? [readChange('SO', UserType.SO, parameter), readChange('User', UserType.USER, parameter)]
     : [readChange(String(userType), userType === 'SO' ? UserType.SO : UserType.USER, parameter)];
   for (const { oldPin, userType: who } of changes) if (!oldPin) throw new Error(pinValidationFailed(who));
+  const mustChange = isBoth && findPinStatusFile(token.label) !== undefined;
+  if (mustChange && changes.some(({ oldPin, newPin }) => oldPin === newPin)) {
+    throw new Error(t('error.pin-rules.unchanged'));
+  }
   // Alone: the proof ends the login that other work may be using.
   await token.withLock(async () => {
     for (const change of changes) await prove(token, change);

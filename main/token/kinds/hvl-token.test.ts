@@ -158,7 +158,11 @@ describe('PIN rules', () => {
       history: before.history,
       maximumAttempts: 5,
     });
-    expect((await token.changePIN(PIN, 'only-lower', UserType.USER)).success).toBe(false);
+    expect(await token.changePIN(PIN, 'only-lower', UserType.USER)).toEqual({
+      success: false,
+      error:
+        'The specified PIN is invalid. Length: 6 to 64 characters. At least one character of each kind: 0-9 A-Z.',
+    });
     expect(await token.changePIN(PIN, 'Upper-1', UserType.USER)).toEqual(succeeded);
   });
 

@@ -1,4 +1,4 @@
-import type { TokenRegStatus } from '../../../common/enums';
+import type { TokenRegStatus, UserType } from '../../../common/enums';
 import type { Result } from '../../../common/result';
 import type {
   BackupResult,
@@ -43,6 +43,14 @@ export class HVLToken extends TokenKind {
       message: t('dialog.error.token-blocked-msg', { noOfDays: TOKEN_BLOCK_GRACE_PERIOD_DAYS }),
     });
     throw new Error(t('error.token-logon-failed'));
+  }
+
+  /** A PIN that the key store refuses comes back with the rules for it. */
+  override async changePIN(pin: string, newpin: string, userType: UserType): Promise<Result> {
+    const result = await super.changePIN(pin, newpin, userType);
+    const isRefused = [t('error.ckr.pin-invalid'), t('error.ckr.pin-len-range')].includes(result.error);
+    if (!isRefused) return result;
+    return { ...result, error: `${result.error} ${rules.describeRules(await this.getPINQuality())}` };
   }
 
   override async importCert(...file: Parameters<TokenKind['importCert']>): Promise<ImportResult> {

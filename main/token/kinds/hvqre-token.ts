@@ -52,6 +52,9 @@ export class HVQREToken extends TokenKind {
       return failed(t('error.qre.region-required'));
     }
     log.info(`login():region = ${region}`);
+    // The library has done its work by then, but the job that ends such a login comes only every few seconds.
+    const isOver = this.loginSessionExpiration > 0 && this.loginSessionExpiration <= Date.now();
+    if (isOver) await this.logout(this.loginUser);
     return super.login(userType, region, load);
   }
 

@@ -1,6 +1,7 @@
 import { ObjectClass } from '../../../platform/cryptoki/constants';
 import type { TokenObject } from '../../../platform/cryptoki/token-object';
 import { Logger } from '../../core/logger';
+import { t } from '../../locales';
 import type { BaseToken } from '../base-token';
 import { PINQuality } from './pin-quality';
 
@@ -66,6 +67,21 @@ export async function applyPINPolicy(token: BaseToken): Promise<boolean> {
   quality.version = (current < LAST_VERSION ? current + 1 : 1).toString(16);
   log.debug(`applyPINPolicy():${JSON.stringify(quality)}`);
   return setPINQuality(token, quality);
+}
+
+/** By the bits of `format`. They are the same in all languages. */
+const KINDS = ['0-9', 'a-z', 'A-Z', '!#?'];
+const NO_REPETITION = 1;
+const EACH_KIND = 2;
+
+/** The rules in force, for whoever chooses a PIN. */
+export function describeRules({ minimumLength, maximumLength, format, option, history }: PINQuality): string {
+  const kinds = KINDS.filter((_, index) => format & (1 << index)).join(' ');
+  const rules = [t('error.pin-rules.length', { min: minimumLength, max: maximumLength })];
+  if (kinds) rules.push(t(`error.pin-rules.${option & EACH_KIND ? 'each-kind' : 'any-kind'}`, { kinds }));
+  if (option & NO_REPETITION) rules.push(t('error.pin-rules.repetition'));
+  if (history) rules.push(t('error.pin-rules.history', { number: history }));
+  return rules.join(' ');
 }
 
 function findObjects({ crypto }: BaseToken): Iterable<TokenObject> {

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { TokenRegStatus, UserType } from '../../../common/enums';
 import type { RegistrationOption } from '../../../common/token-results';
-import { makeToken } from '../../../testbed/harness/tokens';
+import { makeToken, PIN } from '../../../testbed/harness/tokens';
 import { connectNotices } from '../../core/notices';
 import { type ProgramCommand, type RunOptions, shellExec } from '../../core/shell-exec';
 import { startTranslator } from '../../locales';
@@ -180,4 +180,8 @@ it('the signing agent keeps its keys and PINs to itself, and opens no PIN window
   expect(await token.exportCert()).toEqual({ ...refusal, exported: '' });
   expect(await token.generate()).toEqual({ ...refusal, csr: '' });
   expect(await token.login(UserType.USER, '')).toEqual(failed('Region information is required for login.'));
+
+  // One credential after the other can be unlocked. To this library the region is a PIN.
+  token.loginSessionValidity = 0;
+  for (let click = 0; click < 2; click++) expect(await token.login(UserType.USER, PIN)).toEqual(succeeded);
 });

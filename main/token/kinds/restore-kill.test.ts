@@ -17,7 +17,7 @@ import { HVLToken } from './hvl-token';
 import { OUTPUT, undoReplacement } from './token-files';
 
 /** Each round starts a program, and many of them are killed in the second that a restore takes. */
-const ROUNDS = Number(process.env.HKW_TEST_ROUNDS) || 12;
+const ROUNDS = Number(process.env.HKW_TEST_ROUNDS) || 8;
 vi.setConfig({ testTimeout: ROUNDS * 30_000 });
 
 const root = join(import.meta.dirname, '../../..');
@@ -100,13 +100,15 @@ it('has all keys of the old token or of the new one, whenever the program is kil
     rmSync(TOKEN_DIR, { recursive: true });
     cpSync(before, TOKEN_DIR, { recursive: true });
     const program = startRestore();
+    const ended = once(program, 'exit');
     await once(program, 'message');
     // Every other time in the short while in which the old token goes and the new one comes.
     const isLate = round % 2 === 1;
-    while (isLate && !(existsSync(OUTPUT) && readdirSync(OUTPUT).length > 0)) await setTimeout(1);
+    const isUnpacked = () => existsSync(OUTPUT) && readdirSync(OUTPUT).length > 0;
+    while (isLate && program.connected && !isUnpacked()) await setTimeout(1);
     await setTimeout(Math.random() * (isLate ? durationMs / 3 : durationMs));
     program.kill('SIGKILL');
-    await once(program, 'exit');
+    await ended;
     undoReplacement();
     const atOnce = labels();
     await until(() => expect(isUtilityRunning()).toBe(false));

@@ -148,11 +148,14 @@ describe('The PINs of a restored token', () => {
   });
 });
 
-it('says which PIN a backup was refused for', async () => {
+it('says why there is no backup', async () => {
   const error = (who: string) => ({ success: false, error: `Current PIN validation failed for ${who}` });
   const { id } = token();
   expect(await manager.backupToken(id, 'wrong-pin', PIN, PASSWORD)).toMatchObject(error('administrator'));
   expect(await manager.backupToken(id, SO_PIN, 'wrong-pin', PASSWORD)).toMatchObject(error('user'));
+  const stderr = 'ENOSPC: no space left on device, write';
+  spoil('--backup', async (run) => ({ ...(await run()), success: false, error: stderr }));
+  expect(await backUp()).toMatchObject({ success: false, error: 'The disk is full.' });
 });
 
 it('loses nothing over the backup of another token, which may be in use beside this one', async () => {
@@ -220,6 +223,7 @@ describe('The old token works on after a restore', () => {
     await makeCertified(token(), KeyTypeStr.ECDSA, '256', '0a');
     await manager.stop();
     saveTokens();
+    writeFileSync(join(TEMP_DIR, `${NAME}.bkup.cut-off.tmp`), '');
     mkdirSync(join(OUTPUT, 'new'));
     remove(folderOf(HVLToken.LABEL));
     undoReplacement();
