@@ -322,6 +322,36 @@ describe('The running program', () => {
     vi.mocked(TokenManager.getInstance().getToken).mockRestore();
   });
 
+  it.each([
+    { name: 'takes back the new PIN of the administrator', isUndone: true },
+    { name: 'says that the administrator has a new PIN, which the token keeps', isUndone: false },
+  ])("$name when the user's new one is refused", async ({ isUndone }) => {
+    const token = await makeToken();
+    vi.spyOn(TokenManager.getInstance(), 'getToken').mockReturnValue(token);
+    const { changePIN } = token;
+    vi.spyOn(token, 'changePIN').mockImplementation(async (pin, newPin, userType) =>
+      isUndone || newPin !== SO_PIN
+        ? changePIN.call(token, pin, newPin, userType)
+        : { success: false, error: 'Used before' },
+    );
+    const reply = await request('TokenCommand', {
+      event: 'ChangePin',
+      userType: 'UserAndSO',
+      soUserOldPin: SO_PIN,
+      soUserNewPin: 'officer-5678',
+      userOldPin: PIN,
+      userNewPin: 'abc',
+    });
+    const consequence = isUndone ? '' : ' The administrator PIN has its new value already.';
+    const error = `Failed to change User PIN: The specified PIN is too long or too short.${consequence}`;
+    expect(reply).toMatchObject({ success: false, error });
+    await token.logout();
+    expect(await token.login(UserType.SO, isUndone ? SO_PIN : 'officer-5678')).toMatchObject({
+      success: true,
+    });
+    vi.mocked(TokenManager.getInstance().getToken).mockRestore();
+  });
+
   it('proves the present PIN only when the work on the token is done', async () => {
     const token = await makeToken();
     vi.spyOn(TokenManager.getInstance(), 'getToken').mockReturnValue(token);

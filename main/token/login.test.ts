@@ -2,6 +2,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { UserType } from '../../common/enums';
 import { CKF, CKR } from '../../platform/cryptoki/constants';
 import { Pkcs11Error } from '../../platform/cryptoki/error';
+import { Session } from '../../platform/cryptoki/session';
 import type { Cryptoki } from '../../platform/cryptoki/types';
 import {
   freeSlot,
@@ -155,6 +156,24 @@ describe.each([
     expect([await token.verifyPIN(PIN), await token.verifyPIN(NEW_PIN)]).toEqual([false, true]);
     token.tokenInfo.update();
     expect(token.tokenInfo.label).toBe('Renamed');
+  });
+
+  it('has reset both PINs also when the last logout fails', async () => {
+    const logout = vi.spyOn(Session.prototype, 'logout');
+    const fail = () => {
+      throw new Pkcs11Error(CKR.DEVICE_ERROR, 'C_Logout');
+    };
+    logout.mockImplementationOnce(fail).mockImplementationOnce(fail);
+    expect(await token.resetPIN(SO_PIN, NEW_PIN, 'Renamed')).toEqual(succeeded);
+    expect(logout).toHaveBeenCalledTimes(2);
+    logout.mockRestore();
+  });
+
+  it('is logged out once its session is lost', async () => {
+    await token.login(UserType.USER, PIN);
+    token.crypto!.slot.closeAll();
+    expect(await token.logout(UserType.USER)).toEqual(succeeded);
+    expect(token.loginUser).toBe(UserType.UNKNOWN);
   });
 
   it('initialises a free slot', async () => {

@@ -112,6 +112,17 @@ describe('The software key store', () => {
     });
   });
 
+  it('keeps its label, whatever others want to call it', async () => {
+    rmSync(TOKEN_DIR, { recursive: true });
+    await start(VAULT);
+    const device = manager.getDeviceToken()!;
+    expect(await manager.initToken('HVSWKS-1', SO_PIN, PIN, DeviceToken.LABEL)).toMatchObject(succeeded);
+    const { id } = manager.getHVLToken()!;
+    expect(await manager.resetPIN(id, SO_PIN, PIN, 'Mine')).toMatchObject(succeeded);
+    expect(manager.getHVLToken()).toMatchObject({ label: 'Halvern Vaultline', status: 'ACTIVE' });
+    expect(manager.getDeviceToken()).toBe(device);
+  });
+
   it.each<{ name: string; make(session: Session, serial: string): void }>([
     { name: 'before the user had a PIN', make: () => {} },
     {

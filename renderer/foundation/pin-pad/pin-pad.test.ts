@@ -79,10 +79,15 @@ describe('the PIN window', () => {
     { tokenState: '263181', status: ['Token locked'] },
     { tokenState: '132109', status: ['Next failure will lock the token'] },
     { tokenState: '1037', status: [] },
-  ])('opens for a token in the state $tokenState with $status', async ({ tokenState, status }) => {
-    await open({ tokenState });
-    await expectStatus(...status);
-  });
+    { tokenState: 'pinLocked', lockedMsg: 'Reset it', status: ['Reset it'] },
+    { tokenState: '65536', lockedMsg: 'Reset it', status: [] },
+  ])(
+    'opens for a token in the state $tokenState with $status',
+    async ({ tokenState, lockedMsg = '', status }) => {
+      await open({ tokenState, lockedMsg });
+      await expectStatus(...status);
+    },
+  );
 
   it.each([
     { state: 'open', tokenState: '0' },
