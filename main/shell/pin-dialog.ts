@@ -1,4 +1,4 @@
-import { UserType } from '../../common/enums';
+import { KeyStoreIds, UserType } from '../../common/enums';
 import type { PinMessage, Sender } from '../../common/ipc-message';
 import { isRecord } from '../../common/is-record';
 import { canResetPin } from '../../common/token';
@@ -53,6 +53,8 @@ export class PINDialog {
   private loginSuccess = false;
   private failure: unknown;
   private lastAnswerMs = performance.now();
+  /** Not every token says it in its flags. */
+  private wasFoundLocked = false;
 
   private constructor(
     private readonly session: Session<Slot>,
@@ -162,7 +164,7 @@ export class PINDialog {
   }
 
   private get isLocked(): boolean {
-    return (this.pinFlags & CKF.USER_PIN_LOCKED) !== 0;
+    return this.wasFoundLocked || (this.pinFlags & CKF.USER_PIN_LOCKED) !== 0;
   }
 
   /** Says what helps, where the program can do it. */
@@ -181,11 +183,12 @@ export class PINDialog {
 
   /**
    * The token's flags, with the state of the PIN that is asked for where that of the user's stands: the administrator's
-   * PIN may be locked while the user's is not, and the other way round.
+   * PIN may be locked while the user's is not, and the other way round. On a YubiKey they are the same.
    */
   private get pinFlags(): number {
     const { flags } = this.token;
-    const pinFlags = (this.userType === UserType.SO ? flags >> SO_SHIFT : flags) & USER_PIN_FLAGS;
+    const isOfOfficer = this.userType === UserType.SO && !this.tokenId.includes(KeyStoreIds.YUBIKEY);
+    const pinFlags = (isOfOfficer ? flags >> SO_SHIFT : flags) & USER_PIN_FLAGS;
     return (flags & ~(USER_PIN_FLAGS | (USER_PIN_FLAGS << SO_SHIFT))) | pinFlags;
   }
 
@@ -211,6 +214,7 @@ export class PINDialog {
       if (!LOGGED_IN_ALREADY.includes((error as { code?: unknown } | undefined)?.code)) {
         log.info(`answer():login failed: ${Misc.getErrMsg(error)}`);
         this.refreshFlags();
+        if (error instanceof Pkcs11Error && error.code === CKR.PIN_LOCKED) this.wasFoundLocked = true;
         if (isPinRefusal(error)) window.send('recvpin', failureText(error), this.pinFlags);
         else {
           this.failure = error;

@@ -1,5 +1,5 @@
-import { expect, it, vi } from 'vitest';
-import { KeyStoreIds } from '../../../common/enums';
+import { beforeEach, expect, it, vi } from 'vitest';
+import { KeyStoreIds, UserType } from '../../../common/enums';
 import { createCryptoki } from '../../../companions/hvswkeystore';
 import { useDesktop } from '../../../platform/desktop';
 import { RecordingDesktop } from '../../../platform/desktop/recording';
@@ -7,6 +7,7 @@ import { makeDevice } from '../../../testbed/harness/key-stores';
 import { loadToken, openModule } from '../../../testbed/harness/tokens';
 import { runFor } from '../../core/caller';
 import { PINDialog } from '../../shell/pin-dialog';
+import type { BaseToken } from '../../token/base-token';
 import { tokenHooks } from '../../token/token-hooks';
 import { CertMgmtService } from '../cert-mgmt-service';
 import { logIn, plugIn, posted, profileNamed, signInOnce, withPolicy } from './computer.fixture';
@@ -16,18 +17,24 @@ signInOnce('mara');
 
 const HOUR_MS = 3_600_000;
 
-it('a PIN window that nobody answers keeps no other certificate from coming', async () => {
-  const desktop = new RecordingDesktop();
-  useDesktop(desktop);
+const desktop = new RecordingDesktop();
+useDesktop(desktop);
+const onCard = { allowedKeyStores: [KeyStoreIds.ETOKEN] };
+const noticesAbout = (name: string) =>
+  posted.filter(({ uniqueId }) => uniqueId?.endsWith(profileNamed(name).id));
+let card: BaseToken;
+
+beforeEach(async () => {
   const device = makeDevice('card', ['Card']);
   device.plug('Card');
   const module = openModule(createCryptoki(device.library), { id: KeyStoreIds.ETOKEN, removable: true });
-  await plugIn(await loadToken(module, 0));
+  card = await plugIn(await loadToken(module, 0));
   await logIn();
   tokenHooks.pinPad = PINDialog;
-  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'performance'] });
+});
 
-  const onCard = { allowedKeyStores: [KeyStoreIds.ETOKEN] };
+it('a PIN window that nobody answers keeps no other certificate from coming', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'performance'] });
   await withPolicy('Sign-in', onCard, () =>
     withPolicy('Email encryption', { autoEnroll: true }, async () => {
       const check = runFor({ kind: 'schedule' }, () => CertMgmtService.getInstance().enrollCheck());
@@ -37,8 +44,19 @@ it('a PIN window that nobody answers keeps no other certificate from coming', as
       await check;
     }),
   );
-  const titles = (name: string) =>
-    posted.filter(({ uniqueId }) => uniqueId?.endsWith(profileNamed(name).id)).map(({ titleId }) => titleId);
+  const titles = (name: string) => noticesAbout(name).map(({ titleId }) => titleId);
   expect(titles('Sign-in')).toEqual(['action.title.auto-enroll-failure']);
   expect(titles('Email encryption')).toEqual(['notice.title.auto-enroll-success']);
+});
+
+it('a locked PIN brings up no window, but a notice that leads to what helps', async () => {
+  for (let tries = 1; tries <= 10; tries++) await card.login(UserType.USER, 'wrong-5678').catch(() => {});
+  const { length } = desktop.windows;
+  await withPolicy('Sign-in', onCard, async () => {
+    await runFor({ kind: 'schedule' }, () => CertMgmtService.getInstance().enrollCheck());
+  });
+  expect(desktop.windows).toHaveLength(length);
+  expect(noticesAbout('Sign-in')).toMatchObject([
+    { messageParm: { error: expect.stringContaining('"PIN management" -> "Reset PIN"') } },
+  ]);
 });
