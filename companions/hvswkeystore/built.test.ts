@@ -255,7 +255,9 @@ it('saves, deletes and restores a token with its serial number, PINs and objects
   const restore = (...args: string[]) =>
     runUtility('--restore', ...args, `--bkfile=${file}`, `--outdir=${outdir}`);
   expect(restore(...pins, '--bkpswd=other').stderr).toContain('EVP_DecryptFinal_ex');
-  expect(restore(`--so-pin=${SO_PIN}`, '--pin=abc', '--bkpswd=password').stderr).toBe('CKR_PIN_LEN_RANGE\n');
+  expect(restore(`--so-pin=${SO_PIN}`, '--pin=abc', '--bkpswd=password').stderr).toMatch(
+    /^CKR_PIN_LEN_RANGE \{.*"minLen":4,/,
+  );
   expect(readdirSync(outdir)).toEqual([]);
   expect(restore(...pins, '--bkpswd=password')).toEqual({ status: 0, stderr: '' });
   expect(readdirSync(outdir)).toHaveLength(1);

@@ -33,15 +33,25 @@ function unlock(token: TokenFolder, pins: Pins): Buffer {
   return open('user');
 }
 
+/** The error brings the token's rules along: nobody else can tell them yet. */
 function setPins(token: TokenFolder, pins: Pins, key: Buffer): void {
   const { header } = token;
   for (const role of ['so', 'user'] as const) {
+    // The rules may forbid to set once more what the token has already.
+    if (isPin(token, role, pins[role])) continue;
     try {
-      // The token's rules may forbid to set once more what it has already.
-      token.readKey(role, pins[role], header);
-    } catch {
       token.setPin(role, pins[role], key, header);
+    } catch (error) {
+      throw new Error(`${(error as Error).message} ${JSON.stringify(token.readRules())}`);
     }
+  }
+}
+
+function isPin(token: TokenFolder, role: Role, pin: string): boolean {
+  try {
+    return token.readKey(role, pin, token.header).length > 0;
+  } catch {
+    return false;
   }
 }
 

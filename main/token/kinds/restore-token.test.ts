@@ -17,6 +17,7 @@ import { tokenHooks } from '../token-hooks';
 import { TokenManager } from '../token-manager';
 import { HVLToken } from './hvl-token';
 import { runUtility } from './key-store-utility';
+import { PINQuality } from './pin-quality';
 import { keepReplacement, OUTPUT, placeToken, saveTokens, undoReplacement } from './token-files';
 
 vi.mock(import('../../../platform/cryptoki/load'), async (original) =>
@@ -132,6 +133,22 @@ describe('The PINs of a restored token', () => {
     expect(await manager.login(token().id, UserType.SO, NEW_PINS.soPin)).toMatchObject({ success: true });
     await manager.logout(token().id, UserType.SO);
     expect(await signWithAll(NEW_PINS.pin)).toEqual(['0a']);
+  });
+
+  it('keep the rules of the token, which are told otherwise', async () => {
+    const rules = Object.assign(new PINQuality(), {
+      minimumLength: 6,
+      maximumLength: 64,
+      format: 5,
+      option: 2,
+    });
+    await token().setPINQuality(rules);
+    const { base64 } = await backUp();
+    expect(await restore(base64, NEW_PINS)).toMatchObject({
+      error:
+        'The specified PIN is invalid. Length: 6 to 64 characters. At least one character of each kind: 0-9 A-Z.',
+    });
+    expect(await restore(base64, { soPin: 'Officer-1', pin: 'User-1' })).toMatchObject({ success: true });
   });
 
   it('are its own after a backup of an earlier version, which asks for them, also on a new computer', async () => {

@@ -23,6 +23,8 @@ import {
   runUtility,
   secretOptions,
 } from './key-store-utility';
+import { PINQuality } from './pin-quality';
+import { describeRules } from './pin-rules';
 import { removePinStatusFile } from './pin-status';
 import { keepReplacement, OUTPUT, placeToken, saveTokens, undoReplacement } from './token-files';
 
@@ -75,7 +77,11 @@ function describeRefusal(error: string): string {
   // Only backups of earlier versions ask for their own PINs. All others take those that are given.
   if (error.includes('CKR_PIN_INCORRECT')) return t('error.token-restore-needs-old-pins');
   const text = Misc.getErrMsg(error);
-  return text === error ? `Failed to restore command: status = false, error = ${error}` : text;
+  if (text === error) return `Failed to restore command: status = false, error = ${error}`;
+  const rules = /CKR_PIN_\w+ (\{.*\})/.exec(error)?.[1];
+  return rules
+    ? `${text} ${describeRules(PINQuality.create({ so: {}, user: {}, ...JSON.parse(rules) }))}`
+    : text;
 }
 
 async function replaceToken(token: HVLToken, name: string): Promise<RestoreResult> {
