@@ -2,7 +2,7 @@ import type { SignInResult } from './window-message';
 
 /** The channels that the bridge admits between a window and the main process. */
 
-export const SEND_CHANNELS = ['main', 'pin'] as const;
+export const SEND_CHANNELS = ['main', 'pin', 'question'] as const;
 export const INVOKE_CHANNELS = ['main', 'sign-in', 'cert-profile', 'cert-enroll', 'postscripts'] as const;
 export const RECEIVE_CHANNELS = [
   'render',

@@ -1,4 +1,5 @@
 import PinPad from './foundation/pin-pad/pin-pad';
+import Question from './foundation/question/question';
 import type { Contents } from './foundation/routes';
 import CertProfiles from './screens/certificate-profiles/cert-profiles';
 import IssuedCerts from './screens/certificate-profiles/issued-certs';
@@ -42,5 +43,6 @@ export const contents: Contents = {
     enroll: Enroll,
     termsAndConditions: TermsAndConditions,
     pinpad: PinPad,
+    question: Question,
   },
 };

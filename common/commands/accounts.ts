@@ -1,6 +1,6 @@
 import type { DeviceSetting } from '../device-setting';
 import type { UserInfo } from '../user-info';
-import type { Command, RequestOptions } from './command';
+import type { Command } from './command';
 
 export interface AccountCommands {
   signin: Command<
@@ -10,7 +10,6 @@ export interface AccountCommands {
       systemType?: string;
       accountId: string;
       domain?: string;
-      options?: RequestOptions;
     },
     SignInMembers
   >;

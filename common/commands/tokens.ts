@@ -11,7 +11,7 @@ import type {
   RestoreResult,
   SignOptions,
 } from '../token-results';
-import type { Command, RequestOptions } from './command';
+import type { Command } from './command';
 
 export interface TokenCommands {
   /** One token, or all. */
@@ -42,7 +42,6 @@ export interface TokenCommands {
       pin: string;
       pswd: string;
       archive: boolean;
-      options?: RequestOptions;
     },
     RestoreResult
   >;

@@ -101,7 +101,7 @@ describe('From an empty home', () => {
     const requestFile = writeFile(Buffer.from(csr, 'base64'));
     const signer = ['-CA', ca, '-CAkey', caKey, '-set_serial', '7'];
     const issued = openssl('x509', '-req', '-inform', 'DER', '-in', requestFile, ...signer);
-    const file = { tokenId, format: 'X509', datab64: toBase64(issued) };
+    const file = { tokenId, format: 'X509', datab64: toBase64(issued), importCA: false };
     const imported = { success: true, command: '/api/v1/importCert', error: '', warning: '' };
     expect(await run('importCert', file)).toEqual(imported);
 
@@ -125,6 +125,8 @@ describe('From an empty home', () => {
     const files = ['-signature', writeFile(Buffer.from(signature, 'base64')), writeFile(MESSAGE)];
     expect(String(openssl('dgst', '-sha256', '-verify', publicKey, ...files))).toContain('Verified OK');
 
+    expect(await run('sign', { ...key, ...data, datab64: 'I promise.' })).toMatchObject({ success: false });
+
     const padding = { paddingType: 'RSAES-OAEP', hashAlgo: 'SHA256' };
     const encrypted = await run('encrypt', { ...key, ...padding, datab64: toBase64(MESSAGE) });
     const decrypted = await run('decrypt', { ...key, ...padding, datab64: encrypted.datab64 });
@@ -140,6 +142,12 @@ describe('From an empty home', () => {
     const request = { tokenId, certId: certificate.id, format: 'PKCS12', passwd: PASSWORD };
     const refused = await run('exportCert', { ...request, encAlgo: 'aes-256-cbc' });
     expect(refused).toMatchObject({ success: false, error: 'Invalid encAlgo', exported: '' });
+    const open = await run('exportCert', { ...request, passwd: '' });
+    expect(open).toMatchObject({
+      success: false,
+      error: expect.stringContaining('Password not'),
+      exported: '',
+    });
     const { exported, error } = await run('exportCert', { ...request, encAlgo: 'AES-256-CBC' });
     expect(error).toBe('');
     expect(lines.join('\n')).not.toContain(exported.slice(0, 40));
@@ -219,6 +227,7 @@ it.each([
   ['certificate', { id: 'x509-1-2' }, { error: expect.stringContaining('x509-1-2'), certificates: [] }],
   ['certificate', { spkiHash: 'ab' }, { error: expect.stringContaining('spkiHash="ab"') }],
   ['importCert', undefined, { error: '', warning: '' }],
+  ['registerProvider', { option: 'drop' }, { error: 'invalid operation' }],
   ['exportCert', { certId: 'x509-1-2' }, { error: 'Certificate does not exist on token.', exported: '' }],
   ['signin', { type: 'token' }, { error: '' }],
   ['signin', undefined, { error: expect.stringContaining('a required parameter is missing') }],
@@ -253,7 +262,6 @@ it.each([
   ['sign', undefined],
   ['parseFile', {}],
   ['importCert', { options: 'text' }],
-  ['registerToken', { option: 'drop' }],
   ['login', { tokenId: 'X-0', userType: UserType.USER, pin: NUMBER }],
   ['logout', { tokenId: 'X-0', userType: 'USER' }],
 ])('fails "%s" with %j', async (command, parameter) => {

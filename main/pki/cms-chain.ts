@@ -27,6 +27,7 @@ interface ChainCheck {
 const TRUSTED: ChainCheck = { success: true, warning: '', error: '' };
 const EXPIRED_WARNING = 'Expired signer certificate';
 const CODE_PURPOSES = ['id-kp-codeSigning', 'anyExtendedKeyUsage'];
+const SIGNING_USAGES = ['digitalSignature', 'nonRepudiation'];
 const REVOKED = 'Signer certificate has been revoked';
 
 const refused = (error: string): ChainCheck => ({ success: false, warning: '', error });
@@ -61,6 +62,9 @@ export async function verifyCaChain(
  * certificate could sign scripts, and every signed mail that quotes a stranger would be one.
  */
 function maySignCode(signer: Certificate): boolean {
+  const usages = signer.getKeyUsage();
+  // One for encryption alone gives no signatures at all (4.2.1.3).
+  if (usages !== '' && !usages.split(',').some((usage) => SIGNING_USAGES.includes(usage))) return false;
   const purposes = signer.getExtendedKeyUsage();
   return purposes === '' || purposes.split(',').some((purpose) => CODE_PURPOSES.includes(purpose));
 }

@@ -204,6 +204,11 @@ describe('a signed message', () => {
   });
 });
 
+const KEY_ENCIPHERMENT = new pkijs.Extension({
+  extnID: '2.5.29.15',
+  extnValue: new asn1js.BitString({ valueHex: Uint8Array.of(0x20).buffer, unusedBits: 5 }).toBER(),
+});
+
 const DATA = new pkijs.EncapsulatedContentInfo({ eContentType: pkijs.ContentInfo.DATA });
 
 function contentInfo(contentType: string): string {
@@ -274,6 +279,11 @@ describe('trust in the signer', () => {
       {
         name: 'a web server',
         by: () => issued('www', { purposes: ['1.3.6.1.5.5.7.3.1'] }),
+        error: /not for signing code/,
+      },
+      {
+        name: 'the owner of a certificate for encryption alone',
+        by: () => issued('Mail', { extensions: [KEY_ENCIPHERMENT] }),
         error: /not for signing code/,
       },
       { name: 'an expired signer without a time stamp', by: () => expiredSigner, error: /no TST info found/ },

@@ -1,11 +1,10 @@
-import { desktop } from '../../platform/desktop';
 import { RetryJobAction } from '../automation/actions/retry-job-action';
 import { CertMgmtService } from '../certops/cert-mgmt-service';
 import { runFor } from '../core/caller';
-import { t } from '../locales';
 import { connectSignInHooks } from '../server/sign-in/sign-in-hooks';
 import { AppContext } from './app-context';
 import { IPCClient } from './ipc-client';
+import { askUser } from './question-dialog';
 
 /** Gives sign-ins the dashboard, and what follows them. */
 export function connectSignIn(): void {
@@ -15,17 +14,8 @@ export function connectSignIn(): void {
     tellResult: (result) => context.dashboard?.send('recv-sso', result),
     tellLink: (message) => IPCClient.send(message, ['dashboard']),
     setOverlay: (isBusy) => context.setOverlay(isBusy),
-    async confirmHost(hostUrl) {
-      const signIn = t('action.actionTitle.sign-in');
-      const button = await desktop().showMessageBox({
-        type: 'warning',
-        title: signIn,
-        message: t('dialog.sign-in.msg', { host: hostUrl }),
-        buttons: [signIn, t('dialog.sign-in.cancel')],
-        icon: context.aboutIconPath,
-      });
-      return button === 0;
-    },
+    // Nobody knows which page has opened the link.
+    confirmHost: (origin) => askUser({ wish: 'sign-in', subject: origin, asker: '' }),
     // Nobody waits for it.
     checkCertificates: () =>
       runFor({ kind: 'schedule' }, async () => {

@@ -58,6 +58,7 @@ function WindowContent({ target, windows, pages }: Contents & { target: string |
         </IPCProvider>
       );
     case 'pinpad':
+    case 'question':
       return <Content />;
   }
 }

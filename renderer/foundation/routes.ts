@@ -42,7 +42,7 @@ export const ADVANCED_PAGES = [
 ] as const;
 
 /** Contents of the windows beside the main one, by the `target` of their address. */
-export type Windows = Partial<Record<'enroll' | 'termsAndConditions' | 'pinpad', ComponentType>>;
+export type Windows = Partial<Record<'enroll' | 'termsAndConditions' | 'pinpad' | 'question', ComponentType>>;
 
 export interface Contents {
   pages: Pages;

@@ -6,28 +6,23 @@ import { DeviceManager } from '../../server/device/device-manager';
 import { UserInfoManager } from '../../server/records/user-info-manager';
 import { AuthMgmtService } from '../../server/sign-in/auth-mgmt-service';
 import { TokenManager } from '../../token/token-manager';
-import { type Handlers, isFromClient, optional, text, withRecord } from './command';
+import { type Handlers, optional, text, withRecord } from './command';
 
 const service = () => AuthMgmtService.getInstance();
 
 const invalidUserId = () => t('error.api.invalid-userId');
 
 export const accountCommands: Handlers<'signin' | 'syncUser' | 'signOut' | 'userInfo' | 'deviceSetting'> = {
-  signin: withRecord(
-    { url: undefined },
-    async ({ type, hostUrl, systemType, accountId, domain, options }) => {
-      if (type !== 'sso') return { success: false, error: '' };
-      const account = {
-        type,
-        hostUrl: text(hostUrl),
-        systemType: text(systemType) || undefined,
-        accountId: text(accountId),
-        domain: optional(domain, text),
-      } as const;
-      // In the dashboard the user has typed the address.
-      return isFromClient(options) ? service().signinForClient(account) : service().signin(account);
-    },
-  ),
+  signin: withRecord({ url: undefined }, async ({ type, hostUrl, systemType, accountId, domain }) => {
+    if (type !== 'sso') return { success: false, error: '' };
+    return service().signin({
+      type,
+      hostUrl: text(hostUrl),
+      systemType: text(systemType) || undefined,
+      accountId: text(accountId),
+      domain: optional(domain, text),
+    });
+  }),
 
   syncUser: withRecord(
     { url: undefined },

@@ -25,9 +25,11 @@ const service = () => CertMgmtService.getInstance();
 const noText = () => '';
 
 /** Reading a certificate takes milliseconds in which the program does nothing else: here are some hundred. */
-const LONGEST_FILE = (256 * 1024 * 4) / 3;
+export const LONGEST_FILE = (256 * 1024 * 4) / 3;
 const TOO_LONG = { success: false, error: 'The file is too long' } as const;
 
+/** Their files hold the private key too. */
+export const KEY_FORMATS = ['PKCS12', 'GLCK'];
 const EXPORT_CIPHERS = ['DES-EDE3-CBC', 'AES-256-CBC'];
 
 export const certificateCommands: Handlers<keyof CertificateCommands> = {
@@ -71,6 +73,10 @@ export const certificateCommands: Handlers<keyof CertificateCommands> = {
     async ({ tokenId, format, certId, passwd, importCA, encAlgo }) => {
       const cipher = text(encAlgo) || undefined;
       if (cipher && !EXPORT_CIPHERS.includes(cipher)) return { success: false, error: 'Invalid encAlgo' };
+      // Anybody could open it.
+      if (KEY_FORMATS.includes(text(format)) && !passwd) {
+        return { success: false, error: t('error.password-required', { format }) };
+      }
       return service().export(
         text(tokenId),
         text(format),

@@ -52,11 +52,6 @@ function answer<Members extends object>(empty: Members, result: Outcome<Members>
   return { success: true, error: '', ...(members as Members) };
 }
 
-/** Whether a client of the local API asks, which can be any web page. What the windows send has no context. */
-export function isFromClient(options: unknown): boolean {
-  return isRecord(options) && options.requestContext !== undefined;
-}
-
 export function record(parameter: unknown): Record<string, unknown> {
   if (!isRecord(parameter)) throw new Error(invalidRequest());
   return parameter;
@@ -74,9 +69,9 @@ export function text(member: unknown): string {
   return value;
 }
 
-/** Empty when absent. */
+/** Empty when absent, or when a client says that it wants none. */
 export function texts(member: unknown): string[] {
-  const value = member ?? [];
+  const value = member || [];
   if (!Array.isArray(value)) throw new Error(invalidRequest());
   return value.map(text);
 }

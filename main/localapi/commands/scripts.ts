@@ -1,9 +1,18 @@
 import type { ScriptInfo } from '../../../common/cert-profile';
 import { isRecord } from '../../../common/is-record';
-import type { PostActionOptions } from '../../../common/post-action';
+import type { PostActionOptions, PostActionParameter } from '../../../common/post-action';
 import type { Unchecked } from '../../../common/unchecked';
 import { PostScriptService } from '../../automation/scripts/post-script-service';
-import { type Handlers, invalidRequest, optional, record, text, texts, withRecord } from './command';
+import {
+  type Handlers,
+  invalidRequest,
+  optional,
+  type Parameter,
+  record,
+  text,
+  texts,
+  withRecord,
+} from './command';
 
 const service = () => PostScriptService.getInstance();
 
@@ -11,13 +20,8 @@ export const scriptCommands: Handlers<'postactions' | 'postscript'> = {
   /** The results tell of failures too. */
   async postactions(parameter) {
     if (!isRecord(parameter)) return { success: false, error: invalidRequest(), results: [] };
-    const { tokenId, certId, actionParams, options } = parameter;
-    if (!Array.isArray(actionParams)) throw new Error(invalidRequest());
-    const actions = actionParams.map(record).map((action) => ({
-      actionConfig: toScriptInfo(action.actionConfig),
-      options: { ...optional(action.options, toOptions), ...optional(options, toOptions) },
-    }));
-    const answer = await service().runPostActions(text(tokenId), text(certId), actions);
+    const { tokenId, certId } = parameter;
+    const answer = await service().runPostActions(text(tokenId), text(certId), toActions(parameter));
     return { ...answer, success: answer.success && answer.results.length > 0 };
   },
 
@@ -31,7 +35,15 @@ export const scriptCommands: Handlers<'postactions' | 'postscript'> = {
   ),
 };
 
-function toScriptInfo(member: unknown): ScriptInfo {
+export function toActions({ actionParams, options }: Parameter<'postactions'>): PostActionParameter[] {
+  if (!Array.isArray(actionParams)) throw new Error(invalidRequest());
+  return actionParams.map(record).map((action) => ({
+    actionConfig: toScriptInfo(action.actionConfig),
+    options: { ...optional(action.options, toOptions), ...optional(options, toOptions) },
+  }));
+}
+
+export function toScriptInfo(member: unknown): ScriptInfo {
   const given: Unchecked<ScriptInfo> = record(member);
   return {
     id: text(given.id),

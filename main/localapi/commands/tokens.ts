@@ -2,19 +2,15 @@ import type { TokenCommands } from '../../../common/commands/tokens';
 import { KeyTypeStr, UserType } from '../../../common/enums';
 import { isRecord } from '../../../common/is-record';
 import { convertSDKKeyTypeToKeyTypeStr } from '../../../common/key-family';
-import {
-  type GenerateOptions,
-  isRegistrationOption,
-  type RegistrationOption,
-} from '../../../common/token-results';
+import { type GenerateOptions, isRegistrationOption } from '../../../common/token-results';
 import type { Unchecked } from '../../../common/unchecked';
 import { CertMgmtService } from '../../certops/cert-mgmt-service';
+import { currentCaller } from '../../core/caller';
 import { TokenManager } from '../../token/token-manager';
 import { TokenMgmtService } from '../../token/token-mgmt-service';
 import {
   type Handlers,
   invalidRequest,
-  isFromClient,
   optional,
   type Parameter,
   record,
@@ -25,6 +21,8 @@ import {
 
 const tokens = () => TokenMgmtService.getInstance();
 const certificates = () => CertMgmtService.getInstance();
+
+const NO_REGISTRATION = { success: false, error: 'invalid operation' } as const;
 
 export const tokenCommands: Handlers<keyof TokenCommands> = {
   async token(parameter) {
@@ -73,21 +71,25 @@ export const tokenCommands: Handlers<keyof TokenCommands> = {
     tokens().backupToken(text(tokenId), text(sopin), text(pin), text(pswd)),
   ),
 
-  restoreToken: withRecord({ tokenId: '' }, ({ tokenId, base64, sopin, pin, pswd, archive, options }) =>
+  restoreToken: withRecord({ tokenId: '' }, ({ tokenId, base64, sopin, pin, pswd, archive }) =>
     tokens().restoreToken(
       text(tokenId),
       text(base64),
       text(sopin),
       text(pin),
       text(pswd),
-      // The backup brings its own PINs: without the archive any page could take the user's keys away for good.
-      Boolean(archive) || isFromClient(options),
+      // A page gets none of the user's keys deleted for good, even if he has allowed it.
+      Boolean(archive) || currentCaller().kind === 'client',
     ),
   ),
 
-  registerProvider: withRecord({}, ({ option }) => tokens().registerProvider(toRegistrationOption(option))),
+  registerProvider: withRecord({}, async ({ option }) =>
+    isRegistrationOption(option) ? tokens().registerProvider(option) : NO_REGISTRATION,
+  ),
 
-  registerToken: withRecord({}, ({ option }) => tokens().registerToken(toRegistrationOption(option))),
+  registerToken: withRecord({}, async ({ option }) =>
+    isRegistrationOption(option) ? tokens().registerToken(option) : NO_REGISTRATION,
+  ),
 
   generate: requireRecord(
     { csr: '' },
@@ -124,11 +126,6 @@ export const tokenCommands: Handlers<keyof TokenCommands> = {
 
 const readCryptRequest = ({ certId, paddingType, hashAlgo, datab64 }: Parameter<'encrypt' | 'decrypt'>) =>
   [text(certId), text(paddingType), text(hashAlgo), text(datab64)] as const;
-
-function toRegistrationOption(member: unknown): RegistrationOption {
-  if (!isRegistrationOption(member)) throw new Error(invalidRequest());
-  return member;
-}
 
 function toGenerateOptions(member: unknown): GenerateOptions {
   const options: Unchecked<GenerateOptions> = record(member);

@@ -13,6 +13,7 @@ import { TokenManager } from '../../token/token-manager';
 import { APIHandler } from '../api-handler';
 import { program } from '../program';
 import { APIDispatcher } from './api-dispatcher';
+import { askingFirst } from './ask-first';
 import { agreeOnKeys, createNonce, type SessionKeys } from './handshake';
 import { goneSignal } from './http-server';
 import { sparingLastTry } from './last-try';
@@ -26,9 +27,7 @@ const LIFETIME_MS = 300_000;
 const INITIALIZE = `${COMMAND_PATH}initialize`;
 
 /** These learn who asks. */
-const COMMANDS_WITH_CONTEXT = ['postscript', 'postactions', 'certificate', 'signin', 'restoreToken'].map(
-  (name) => COMMAND_PATH + name,
-);
+const COMMANDS_WITH_CONTEXT = ['postscript', 'postactions', 'certificate'].map((name) => COMMAND_PATH + name);
 
 export enum SessionStatus {
   NEW,
@@ -113,7 +112,9 @@ export class APISession {
   private async run(command: string, parameter: unknown): Promise<AnyReply | undefined> {
     if (this.status === SessionStatus.INITIALIZED) {
       const run = () => APIHandler.getInstance().handle(command, parameter);
-      return this.lock.acquire(this.id, () => sparingLastTry(command, parameter, run));
+      // Nobody else's PIN waits for the user's answer.
+      const tryPins = () => sparingLastTry(command, parameter, run);
+      return this.lock.acquire(this.id, () => askingFirst(command, parameter, tryPins));
     }
     if (command !== INITIALIZE) return undefined;
     this.status = SessionStatus.INITIALIZED;

@@ -1,4 +1,4 @@
-import { COMMAND_PATH } from '../../../common/commands';
+import { type AnyReply, COMMAND_PATH } from '../../../common/commands';
 import { UserType } from '../../../common/enums';
 import { isRecord } from '../../../common/is-record';
 import { CKF } from '../../../platform/cryptoki/constants';
@@ -25,14 +25,20 @@ const lock = new Lock();
  * Any web page can send PINs, and a token whose PINs are both locked has lost its keys for good. So the last try
  * belongs to the program's own windows.
  */
-export function sparingLastTry<T>(command: string, parameter: unknown, run: () => Promise<T>): Promise<T> {
+export function sparingLastTry(
+  command: string,
+  parameter: unknown,
+  run: () => Promise<AnyReply>,
+): Promise<AnyReply> {
   const triedPins = TRIED_PINS[command.slice(COMMAND_PATH.length)];
   if (!triedPins || !isRecord(parameter)) return run();
   const { tokenId } = parameter;
   // Without a PIN the program asks for it in a window of its own.
   if (typeof tokenId !== 'string' || !(parameter.pin || parameter.sopin)) return run();
   return lock.acquire(tokenId, async () => {
-    const { tokenInfo } = TokenManager.getInstance().getToken(tokenId);
+    const tokenInfo = TokenManager.getInstance().tokens.get(tokenId)?.tokenInfo;
+    // The command might wait until there is one, and try the PIN on it unseen.
+    if (!tokenInfo) return { success: false, command, error: t('error.no-token-found', { ksIds: tokenId }) };
     tokenInfo.update();
     if (tokenInfo.flags & triedPins(parameter)) throw new Error(t('error.ckr.pin-last-try'));
     return run();

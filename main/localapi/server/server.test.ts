@@ -14,7 +14,6 @@ import { CertManager } from '../../certops/cert-manager';
 import { BKUP_DIR } from '../../core/context-utils';
 import { Logger } from '../../core/logger';
 import { ShellExec } from '../../core/shell-exec';
-import { connectSignInHooks, type SignInHooks } from '../../server/sign-in/sign-in-hooks';
 import { AppContext } from '../../shell/app-context';
 import { connectLocalApi } from '../../shell/connect-localapi';
 import { connectTokens } from '../../shell/connect-tokens';
@@ -173,15 +172,6 @@ it('keeps the keys that a page replaces by those of a backup, whatever it asks f
   const restored = await client.run('restoreToken', { tokenId, ...secrets, base64, archive: false });
   expect(restored).toMatchObject({ success: true, error: '' });
   expect(readdirSync(BKUP_DIR)).toEqual([expect.stringMatching(/^HVL-\d{8}\.zip$/)]);
-});
-
-it('starts no sign-in for a page before the user has agreed to its host', async () => {
-  const ask = vi.fn(async () => false);
-  connectSignInHooks({ confirmHost: ask } as Partial<SignInHooks> as SignInHooks);
-  const client = await LocalApiClient.open(address);
-  const account = { type: 'sso', hostUrl: 'https://page.example', accountId: 'a', options: {} };
-  expect(await client.run('signin', account)).toMatchObject({ success: false });
-  expect(ask).toHaveBeenCalledWith(account.hostUrl);
 });
 
 it('answers what it can not open without saying why', async () => {

@@ -34,7 +34,8 @@ const tasks = Object.entries(names).map(([id, name]) => ({
 }));
 
 Logger.getInstance().setTarget({ level: 'warn', write: (_level, _name, line) => console.log(line) });
-connectProgram({ version: String(userId), activated: true, reloadDashboard: async () => {} });
+const nothing = { reloadDashboard: async () => {}, askUser: async () => false };
+connectProgram({ version: String(userId), activated: true, ...nothing });
 const service = APIService.getInstance();
 process.setgid?.(userId);
 process.setuid?.(userId);

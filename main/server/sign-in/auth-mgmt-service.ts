@@ -1,7 +1,6 @@
 import type { DeviceSetting } from '../../../common/device-setting';
 import { ActionStatus, SystemType } from '../../../common/enums';
 import type { Result } from '../../../common/result';
-import { SIGN_IN_HOST } from '../../../common/sign-in-host';
 import type { SignInResult } from '../../../common/window-message';
 import { ConfigManager } from '../../core/config/config-manager';
 import { Logger } from '../../core/logger';
@@ -11,6 +10,7 @@ import { t } from '../../locales';
 import { DeviceManager } from '../device/device-manager';
 import { UserInfoManager } from '../records/user-info-manager';
 import { AuthManager } from './auth-manager';
+import { isNamedHost, originOf } from './hosts';
 import type { SignInStart } from './oauth2-authenticator';
 import { signInHooks } from './sign-in-hooks';
 import { parseSignInLink, type SignInParameter, type UseCase } from './sign-in-parameter';
@@ -25,8 +25,6 @@ export class AuthMgmtService extends Service {
   private static instance: AuthMgmtService | undefined;
   /** Of the latest operation. */
   private useCase: UseCase | 'SIGNOUT' = 'NEW';
-  /** The user is asked whether to trust a host. */
-  private isAsking = false;
 
   static override getInstance(): AuthMgmtService {
     AuthMgmtService.instance ??= new AuthMgmtService(
@@ -38,16 +36,11 @@ export class AuthMgmtService extends Service {
   /** Registers this computer for whoever signs in. */
   signin(parameter: SignInParameter): Promise<SignInStart> {
     return this.run('NEW', async () => {
+      if (!originOf(parameter.hostUrl)) throw new Error(t('error.auth.invalid-url.host-url-required'));
       const start = await AuthManager.getInstance().signin(parameter);
       if (!start.success) this.actionStatus = ActionStatus.FAIL;
       return start;
     });
-  }
-
-  /** The same for a client of the local API, which can be any web page. */
-  async signinForClient(parameter: SignInParameter): Promise<SignInStart> {
-    if (await this.isTrusted(parameter)) return this.signin(parameter);
-    return { success: false, error: t('error.login-operation-canceled') };
   }
 
   /** Registers this computer again for the user of a registration that has expired. */
@@ -135,23 +128,15 @@ export class AuthMgmtService extends Service {
     return result;
   }
 
-  /** Any page can open such a link. */
+  /**
+   * Any page can open such a link, and whoever signs in at a host gives it his trust: he is asked about one that a
+   * stranger has named.
+   */
   private async followLink(url: URL): Promise<SignInStart> {
     const parameter = parseSignInLink(url);
-    return (await this.isTrusted(parameter)) ? this.signin(parameter) : { success: true, error: '' };
-  }
-
-  /** Whoever signs in at a host gives it his trust, so he is asked about one that a stranger has named. */
-  private async isTrusted({ hostUrl }: SignInParameter): Promise<boolean> {
-    if (isKnown(hostUrl)) return true;
-    // A page could fill the screen with questions.
-    if (this.isAsking) return false;
-    this.isAsking = true;
-    try {
-      return await signInHooks.confirmHost(hostUrl);
-    } finally {
-      this.isAsking = false;
-    }
+    const origin = originOf(parameter.hostUrl);
+    const isAllowed = !origin || isNamedHost(origin) || (await signInHooks.confirmHost(origin));
+    return isAllowed ? this.signin(parameter) : { success: true, error: '' };
   }
 
   private run<R extends Result>(useCase: UseCase | 'SIGNOUT', work: () => Promise<R>): Promise<R | Result> {
@@ -179,14 +164,6 @@ async function tellDashboard(result: SignInResult): Promise<void> {
   } catch (error) {
     log.error(`tellDashboard():${Misc.getErrMsg(error)}`);
   }
-}
-
-/** Named by the administrator or built into the program. */
-function isKnown(hostUrl: string): boolean {
-  const { signIn = [] } = ConfigManager.getInstance().getConfig();
-  const originOf = (address: string) => (URL.canParse(address) ? new URL(address).origin : undefined);
-  const known = [SIGN_IN_HOST, ...signIn.map((entry) => entry.hostUrl)].map(originOf);
-  return URL.canParse(hostUrl) && known.includes(originOf(hostUrl));
 }
 
 /** Where and how the user of a registration has signed in. */

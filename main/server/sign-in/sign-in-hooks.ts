@@ -9,8 +9,8 @@ export interface SignInHooks {
   tellResult(result: SignInResult): void;
   tellLink(message: IPCMessage<'AuthManager'>): Promise<void>;
   setOverlay(isBusy: boolean): void;
-  /** Asks the user whether to sign in at an address that some page or program has named. */
-  confirmHost(hostUrl: string): Promise<boolean>;
+  /** Asks the user whether to sign in at a host that some page or program has named. */
+  confirmHost(origin: string): Promise<boolean>;
   /** Fetches the certificates that a user of this computer is to have once he has registered. */
   checkCertificates(): Promise<void>;
 }

@@ -269,32 +269,17 @@ describe('A link that asks to sign in', () => {
     expect(told).toEqual([]);
 
     hooks.confirmHost.mockResolvedValueOnce(true);
-    await service.processUrl('signin', link({ ...parameter(), systemType: 'hvnexus' }));
+    const hostUrl = world.address.replace('://', `://keyward.halvern.example%2F${'a'.repeat(500)}@`);
+    await service.processUrl('signin', link({ ...parameter(), hostUrl, systemType: 'hvnexus' }));
     expect(hooks.confirmHost).toHaveBeenLastCalledWith(world.address);
     expect(desktop.openedLinks).toHaveLength(opened + 2);
-  });
-
-  it('asks the user one question at a time, and a web page hears of a no', async () => {
-    let answer = (_isTrusted: boolean) => {};
-    const question = new Promise<boolean>((resolve) => {
-      answer = resolve;
-    });
-    hooks.confirmHost.mockReturnValueOnce(question);
-    const opened = desktop.openedLinks.length;
-    const first = service.signinForClient(parameter());
-    expect(await service.signinForClient({ ...parameter(), hostUrl: 'https://b.example' })).toEqual({
-      success: false,
-      error: expect.stringContaining('canceled'),
-    });
-    answer(true);
-    expect(await first).toEqual({ success: true, error: '' });
-    expect(hooks.confirmHost).toHaveBeenCalledOnce();
-    expect(desktop.openedLinks).toHaveLength(opened + 1);
   });
 
   it.each([
     { query: { type: 'token' }, error: "only 'sso' supported" },
     { query: { type: 'sso', accountId: 'a' }, error: "'hostUrl' required" },
+    { query: { type: 'sso', hostUrl: 'https://', accountId: 'a' }, error: "'hostUrl' required" },
+    { query: { type: 'sso', hostUrl: 'keyward.example:443', accountId: 'a' }, error: "'hostUrl' required" },
     { query: { type: 'sso', hostUrl: 'https://a.example' }, error: "'accountId' or 'domain'" },
     {
       query: { type: 'sso', hostUrl: 'https://a.example', accountId: 'a', systemType: 'other' },

@@ -2,6 +2,7 @@ import type { DataResult } from '../../../common/token-results';
 import { MechanismEnum, RsaMgf } from '../../../platform/cryptoki/constants';
 import type { MechanismType } from '../../../platform/cryptoki/mechanism-record';
 import { Logger } from '../../core/logger';
+import { Misc } from '../../core/misc';
 import { t } from '../../locales';
 import type { Crypto } from '../../pkcs11/crypto';
 import { RsaOaepParams } from '../../pkcs11/params';
@@ -72,7 +73,7 @@ async function crypt(
 
   const { value, error } = await runLocked(token, method, async () =>
     // Decoded before any operation starts: an error in between would leave it open.
-    work(Buffer.from(datab64, 'base64'), crypto, certificate),
+    work(Buffer.from(Misc.base64ToUint8Array(datab64)), crypto, certificate),
   );
   return value ? { success: true, error: '', datab64: value.toString('base64') } : failed(error);
 }

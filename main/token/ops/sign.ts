@@ -2,6 +2,7 @@ import type { Result } from '../../../common/result';
 import type { DataResult } from '../../../common/token-results';
 import type { MechanismType } from '../../../platform/cryptoki/mechanism-record';
 import { Logger } from '../../core/logger';
+import { Misc } from '../../core/misc';
 import { t } from '../../locales';
 import { ECSignature } from '../../pkcs11/keys/ec-signature';
 import { ECDSA } from '../../pkcs11/keys/ecdsa';
@@ -44,7 +45,7 @@ export async function sign(
   if (!certificate) return failed(t('error.cert-not-exist'));
 
   const { value: signature, error } = await runLocked(token, 'sign', async () => {
-    const data = Buffer.from(datab64, 'base64');
+    const data = Buffer.from(Misc.base64ToUint8Array(datab64));
     await requireLogin(token, 'sign');
     const key = await findKeyObject(token, crypto, 'private', certificate);
     const { session, slot } = crypto;

@@ -1,0 +1,148 @@
+import type { CommandName, ReplyMembers } from '../../../common/commands';
+import { isRecord } from '../../../common/is-record';
+import type { Wish } from '../../../common/question';
+import { isRegistrationOption } from '../../../common/token-results';
+import { NotifyManager } from '../../automation/notices/notify-manager';
+import { isKnownAction } from '../../automation/scripts/known-actions';
+import { CertMgmtService } from '../../certops/cert-mgmt-service';
+import { getSlot } from '../../certops/operations/key-stores';
+import { ProfileManager } from '../../server/records/profile-manager';
+import { isNamedHost, originOf } from '../../server/sign-in/hosts';
+import { TokenManager } from '../../token/token-manager';
+import { KEY_FORMATS, LONGEST_FILE } from './certificates';
+import { type Parameter, text } from './command';
+import { isPlaceTaken, replacesKey } from './replaced-keys';
+import { toActions, toScriptInfo } from './scripts';
+
+/** What a command is about to do that only the user can allow. */
+export interface Wanted {
+  wish: Wish;
+  /** As the user knows it. */
+  subject: string;
+  /** The certificate that an id stands for, which can change while the user thinks. */
+  thumbprint?: string;
+}
+
+type Find<Name extends CommandName> = (
+  parameter: Parameter<Name>,
+) => Wanted | undefined | Promise<Wanted | undefined>;
+
+interface Question<Name extends CommandName> {
+  /** What the reply has beside the refusal. */
+  refused: ReplyMembers<Name>;
+  /** Nothing where the command does no harm this time. */
+  find: Find<Name>;
+}
+
+/** They harm nobody, or need a PIN that only the user knows. */
+type Harmless =
+  | ('hello' | 'service' | 'reload' | 'proxy' | 'localInfo' | 'diagnostics/data' | 'diagnostics/archive')
+  | ('token' | 'keystore' | 'refresh' | 'login' | 'logout' | 'changepin' | 'verifypin' | 'backupToken')
+  | ('certificate' | 'parseFile' | 'sign' | 'encrypt' | 'decrypt' | 'resume')
+  | ('certProfile' | 'profileInstructions' | 'clientPolicy' | 'userInfo' | 'deviceSetting' | 'syncUser');
+
+/**
+ * What a web page may not do by itself: let a key out, take one away, end the user's sign-in, start a program. Every
+ * command stands here or among the harmless ones.
+ */
+export const questions: { readonly [Name in Exclude<CommandName, Harmless>]: Question<Name> } = {
+  exportCert: {
+    refused: { exported: '' },
+    find: ({ format, certId, tokenId }) =>
+      KEY_FORMATS.includes(text(format)) ? aboutKey('export-key', certId, tokenId) : undefined,
+  },
+  deleteCert: {
+    refused: {},
+    find: ({ certId, tokenId }) => aboutKey('delete-cert', certId, tokenId),
+  },
+  generate: {
+    refused: { csr: '' },
+    find: async ({ tokenId, options }) => {
+      const isTaken = await isPlaceTaken(tokenOf(tokenId), isRecord(options) ? options.slot : undefined);
+      return isTaken ? aboutToken('replace-key', tokenId) : undefined;
+    },
+  },
+  importCert: {
+    refused: { warning: '' },
+    find: async (parameter) => {
+      const isRead = text(parameter.datab64).length <= LONGEST_FILE;
+      const isReplacing = isRead && (await replacesKey(tokenOf(parameter.tokenId), parameter));
+      return isReplacing ? aboutToken('replace-key', parameter.tokenId) : undefined;
+    },
+  },
+  enroll: { refused: {}, find: (parameter) => aboutOperation('enroll', parameter) },
+  renew: { refused: {}, find: (parameter) => aboutOperation('renew', parameter) },
+  recover: { refused: {}, find: (parameter) => aboutOperation('recover', parameter) },
+
+  resetpin: { refused: { managementKey: '' }, find: ({ tokenId }) => aboutToken('reset-token', tokenId) },
+  initToken: { refused: { tokenId: '' }, find: ({ tokenId }) => aboutToken('init-token', tokenId) },
+  restoreToken: { refused: { tokenId: '' }, find: ({ tokenId }) => aboutToken('restore-token', tokenId) },
+  registerProvider: { refused: {}, find: aboutRegistration },
+  registerToken: { refused: {}, find: aboutRegistration },
+
+  signOut: { refused: {}, find: ({ userId }) => (userId ? { wish: 'sign-out', subject: '' } : undefined) },
+  signin: {
+    refused: { url: undefined },
+    find: ({ type, hostUrl }) => {
+      const origin = originOf(text(hostUrl));
+      const isHarmless = type !== 'sso' || !origin || isNamedHost(origin);
+      return isHarmless ? undefined : { wish: 'sign-in', subject: origin };
+    },
+  },
+
+  postactions: {
+    refused: { results: [] },
+    find: (parameter) => aboutActions(toActions(parameter).map(({ actionConfig }) => actionConfig)),
+  },
+  postscript: { refused: {}, find: ({ scriptConfig }) => aboutActions([toScriptInfo(scriptConfig)]) },
+  action: {
+    refused: {},
+    find: async ({ id }) => {
+      const store = NotifyManager.getInstance();
+      const notice = await store.get(text(id));
+      return notice ? { wish: 'run-action', subject: store.translate(notice).title } : undefined;
+    },
+  },
+};
+
+const tokenOf = (tokenId: unknown) => TokenManager.getInstance().getToken(text(tokenId));
+
+function aboutToken(wish: Wish, tokenId: unknown): Wanted {
+  const { label, id } = tokenOf(tokenId);
+  return { wish, subject: label || id };
+}
+
+/** A page can make a certificate of its own for somebody else's key, so all that belong to the key are named. */
+function aboutKey(wish: Wish, certId: unknown, tokenId: unknown): Wanted | undefined {
+  const service = CertMgmtService.getInstance();
+  const certificate = service.get(text(certId), text(tokenId));
+  if (!certificate) return undefined;
+  const ofSameKey = service.getAll().filter(({ spkiHash }) => spkiHash === certificate.spkiHash);
+  const subjects = new Set(ofSameKey.map((each) => each.getSubjectStr()));
+  return { wish, subject: [...subjects].join('\n'), thumbprint: certificate.thumbprintSha256 };
+}
+
+/** The window in which the user does the same would have warned him. */
+async function aboutOperation(
+  name: 'enroll' | 'renew' | 'recover',
+  { operation, tokenId, profileId }: Parameter<'enroll' | 'renew' | 'recover'>,
+): Promise<Wanted | undefined> {
+  if (operation !== name) return undefined;
+  const token = tokenOf(tokenId);
+  const profile = await ProfileManager.getInstance().get(text(profileId));
+  const isTaken = profile && (await isPlaceTaken(token, getSlot(token, profile)));
+  return isTaken ? aboutToken('replace-key', tokenId) : undefined;
+}
+
+function aboutRegistration({ option }: Parameter<'registerToken' | 'registerProvider'>): Wanted | undefined {
+  return isRegistrationOption(option) ? { wish: 'register-token', subject: '' } : undefined;
+}
+
+async function aboutActions(actions: ReturnType<typeof toScriptInfo>[]): Promise<Wanted | undefined> {
+  const known = await Promise.all(actions.map(isKnownAction));
+  const unknown = actions.filter((_, position) => !known[position]);
+  if (unknown.length === 0) return undefined;
+  // The program's own action deletes certificates. The names of scripts are the page's word.
+  const isScript = unknown.some(({ type }) => typeof type === 'string');
+  return { wish: isScript ? 'run-script' : 'delete-cert', subject: '' };
+}

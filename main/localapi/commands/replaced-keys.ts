@@ -1,0 +1,36 @@
+import { isRecord } from '../../../common/is-record';
+import type { BaseToken } from '../../token/base-token';
+import { isMadeByYubico } from '../../token/ops/yubikey-slots';
+import { type Parameter, text } from './command';
+
+/** Whether a new key would take the place of another one: a YubiKey has one place for each use. */
+export async function isPlaceTaken(token: BaseToken, slot: unknown): Promise<boolean> {
+  if (!isMadeByYubico(token.slotInfo) || !token.crypto) return false;
+  const place = placeOf(token, slot);
+  return (await token.crypto.keyStorage.keys()).some((id) => token.extractKeyId(id) === place);
+}
+
+/** Whether the file's key or certificate would come in place of others. */
+export async function replacesKey(
+  token: BaseToken,
+  { format, datab64, passwd, options }: Parameter<'importCert'>,
+): Promise<boolean> {
+  const { overwriteExisting, slot } = isRecord(options) ? options : {};
+  const hasPlaces = isMadeByYubico(token.slotInfo);
+  if (!hasPlaces && !overwriteExisting) return false;
+  const file = await token.processCaAndEeCerts(text(format), text(datab64), text(passwd));
+  if (!file.success) throw new Error(file.error);
+  const certificates = [...token.certificates.values()];
+  if (!hasPlaces) {
+    const thumbprints = file.eeCerts.map(({ thumbprintSha256 }) => thumbprintSha256);
+    return certificates.some(({ thumbprintSha256 }) => thumbprints.includes(thumbprintSha256));
+  }
+  if (file.pkcs8) return isPlaceTaken(token, slot);
+  // A key without its certificate is of no use either.
+  const place = placeOf(token, slot);
+  const present = certificates.find(({ mid }) => mid === place);
+  const isSameKey = file.eeCerts.every(({ spkiHash }) => spkiHash === present?.spkiHash);
+  return present !== undefined && !isSameKey && (await token.findKeyByCert('public', present)) !== undefined;
+}
+
+const placeOf = (token: BaseToken, slot: unknown) => token.generateObjectId(text(slot)).toString('hex');

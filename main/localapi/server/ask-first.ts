@@ -1,0 +1,71 @@
+import { isDeepStrictEqual } from 'node:util';
+import { type AnyReply, COMMAND_PATH } from '../../../common/commands';
+import { isRecord } from '../../../common/is-record';
+import { type Caller, currentCaller } from '../../core/caller';
+import { Logger } from '../../core/logger';
+import { Misc } from '../../core/misc';
+import { t } from '../../locales';
+import { DeviceManager } from '../../server/device/device-manager';
+import { isNamedHost, originOf } from '../../server/sign-in/hosts';
+import { questions, type Wanted } from '../commands/questions';
+import { program } from '../program';
+import { APIDispatcher } from './api-dispatcher';
+
+const log = Logger.getLogger('APISession');
+
+/** No name of a host is longer, with its scheme and port. */
+const LONGEST_ORIGIN = 300;
+
+interface AnyQuestion {
+  refused: object;
+  find(parameter: Record<string, unknown>): Wanted | undefined | Promise<Wanted | undefined>;
+}
+
+const byCommand = new Map<string, AnyQuestion>(
+  Object.entries(questions).map(([name, question]) => [COMMAND_PATH + name, question as AnyQuestion]),
+);
+
+/** Runs a client's command. What a web page may not do by itself waits for the user's yes. */
+export async function askingFirst(
+  command: string,
+  parameter: unknown,
+  run: () => Promise<AnyReply>,
+): Promise<AnyReply> {
+  const question = byCommand.get(command);
+  // These commands do nothing without a record.
+  if (!question || !isRecord(parameter) || (await isTrusted(currentCaller()))) return run();
+  try {
+    const wanted = await question.find(parameter);
+    if (wanted) {
+      const { origin, gone } = currentCaller();
+      const { wish, subject } = wanted;
+      const isAllowed = await program.askUser({ wish, subject, asker: nameOf(origin) }, gone);
+      // The yes is for what the user has read, not for what has taken its place since.
+      const isSame = isAllowed && isDeepStrictEqual(await question.find(parameter), wanted);
+      if (!isSame) throw new Error(t('error.not-allowed'));
+    }
+  } catch (error) {
+    return { success: false, command, error: Misc.getErrMsg(error), ...question.refused };
+  }
+  return run();
+}
+
+/** Programs of the user's own, and the web services that he, the administrator or the build has chosen. */
+async function isTrusted({ origin }: Caller): Promise<boolean> {
+  if (!APIDispatcher.getInstance().holdsSharedPort()) return false;
+  if (origin === undefined || isNamedHost(origin)) return true;
+  try {
+    const settings = [...(await DeviceManager.getInstance().getAllDeviceSettings()).values()];
+    return settings.some(({ valid, hostURL }) => valid && originOf(hostURL) === origin);
+  } catch (error) {
+    log.debug(`isTrusted():No registration can be read: ${Misc.getErrMsg(error)}`);
+    return false;
+  }
+}
+
+/** What a browser sends is no more than scheme, host and port. Others may send anything. */
+function nameOf(origin = ''): string {
+  if (origin.length > LONGEST_ORIGIN || !URL.canParse(origin)) return '';
+  const { protocol, host } = new URL(origin);
+  return host && `${protocol}//${host}`;
+}

@@ -1,0 +1,55 @@
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { openScriptedWindow, type ScriptedWindow, soon } from '../../../testbed/harness/scripted-bridge';
+
+let window: ScriptedWindow;
+let page: ScriptedWindow['page'];
+beforeAll(async () => {
+  window = await openScriptedWindow();
+  page = window.page;
+  await page.evaluateOnNewDocument(recordFirstButton);
+});
+afterAll(() => window?.close());
+
+const ASKER = 'https://keyward.example.a-long-name.example:8443';
+
+/** Runs in the page. Later the button can be pressed. */
+function recordFirstButton(): void {
+  new MutationObserver(() => {
+    const button = document.querySelector<HTMLButtonElement>('.window-buttons button');
+    if (button) document.documentElement.dataset.first ??= String(button.disabled);
+  }).observe(document, { childList: true, subtree: true });
+}
+
+async function open(query: Record<string, string> = {}): Promise<void> {
+  const common = { target: 'question', locale: 'en', wish: 'export-key', subject: 'CN=Ann', asker: ASKER };
+  await page.goto(`${window.origin}/?${new URLSearchParams({ ...common, ...query })}`);
+  await page.waitForSelector('.small-window');
+  window.requests.length = 0;
+}
+const answers = () => window.requests.map(({ name, parameter }) => [name, parameter]);
+
+it('names who asks for what, and takes a yes only from its button, after a moment', async () => {
+  await open();
+  expect(await window.textsOf('dt, dd')).toEqual([
+    ...['Asked by', ASKER],
+    ...['Request', 'Export a private key. Whoever has it can sign and decrypt in your name.'],
+    ...['Concerns', 'CN=Ann'],
+  ]);
+  expect(await page.$eval('html', ({ dataset }) => dataset.first)).toBe('true');
+  await page.locator('::-p-aria(Allow)').click();
+  await soon(() => expect(answers()).toEqual([['question', true]]));
+});
+
+it.each(['Enter', 'Space', 'Escape'] as const)('closes at the %s key, which means no', async (key) => {
+  await open();
+  await page.keyboard.press(key);
+  await soon(() => expect(answers()).toEqual([['close', undefined]]));
+});
+
+it('says so when nobody knows who asks', async () => {
+  await open({ locale: 'de', wish: 'sign-out', subject: '', asker: '' });
+  expect(await window.textsOf('dd')).toEqual([
+    'Unbekannte Seite oder unbekanntes Programm',
+    'Sie auf diesem Computer abmelden.',
+  ]);
+});
