@@ -5,6 +5,8 @@ import type { Result } from '../../../common/result';
 import { Logger } from '../../core/logger';
 import { notices } from '../../core/notices';
 import { t } from '../../locales';
+import { deletedCerts } from '../../server/records/deleted-certs';
+import { HksCertManager } from '../../server/records/hks-cert-manager';
 import type { CertManager } from '../cert-manager';
 import { certOpsHooks } from '../certops-hooks';
 import { settle, takeTurn } from '../operations/turns';
@@ -106,6 +108,9 @@ async function run(
       return failed(`Invalid parameters tid= ${tokenId} pid= ${profileId} cid= ${hksCertId}`);
     }
     const choice = { tokenId, profileId, hksCertId, tncAccepted: tncAccepted === true };
+    const record = await HksCertManager.getInstance().get(hksCertId, false);
+    // Who asks for it wants it here after all, also when it comes later.
+    if (record) deletedCerts.remove(record.thumbprintSha256);
     result = await takeTurn(() => registry[type](choice));
     // Once the certificate is here, nobody needs to recover it either.
     settled = [ActionType.RenewCertAction, ActionType.RecoverKeyAction].map((action) =>

@@ -15,6 +15,7 @@ export const deletedCerts = {
   },
 
   remove(thumbprintSha256: string): void {
+    if (!deletedCerts.has(thumbprintSha256)) return;
     cache.remove(thumbprintSha256);
     cache.save();
   },
