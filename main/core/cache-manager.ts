@@ -77,7 +77,7 @@ export abstract class CacheManager<T extends { id: string }> extends Manager {
 
   /** An empty answer is asked for again once a day at most. */
   private isRefreshDue(): boolean {
-    if (this.cache.size() > 0) return false;
+    if (this.cache.hasCurrent()) return false;
     log.debug('_getAll():No records found in cache');
     if (!this.lastRefresh || Date.now() - this.lastRefresh.getTime() >= ONE_DAY_MS) return true;
     log.debug('_getAll():Last refresh was within a day, no need to refresh');

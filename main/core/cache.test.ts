@@ -156,6 +156,15 @@ it('keeps certificate profiles for seven days when the settings say nothing', ()
   expect(cache.size()).toBe(0);
 });
 
+it('keeps what has expired where that is better than nothing, and knows that it has', () => {
+  const cache = new BaseCache('old', HOUR, true);
+  cache.set('a', { n: 1 });
+  expect(cache.hasCurrent()).toBe(true);
+  vi.advanceTimersByTime(2 * HOUR);
+  expect(cache.get('a')).toMatchObject({ n: 1 });
+  expect(cache.hasCurrent()).toBe(false);
+});
+
 describe('a manager', () => {
   type Item = { id: string; n?: number };
 

@@ -31,10 +31,14 @@ export class BaseCache<T extends object = Record<string, unknown>> {
   /** The file is there, but could not be read. */
   private isUnread = false;
 
-  /** @param msTtl after which an item is dropped; 0 or less keeps it for ever */
+  /**
+   * @param msTtl after which an item has expired; 0 or less keeps it for ever
+   * @param keepsExpired until somebody replaces them: an old item is better than none
+   */
   constructor(
     private readonly label: string,
     private readonly msTtl = -1,
+    private readonly keepsExpired = false,
   ) {
     this.path = `${CACHE_DIR}${sep}${label}`;
     this.prekey = CACHE_KEY_PREFIX + this.path;
@@ -47,6 +51,10 @@ export class BaseCache<T extends object = Record<string, unknown>> {
   size(): number {
     this.clean();
     return this.cachedItems.size;
+  }
+
+  hasCurrent(): boolean {
+    return this.getIds().some((id) => !this.isExpired(id));
   }
 
   getIds(): string[] {
@@ -112,7 +120,7 @@ export class BaseCache<T extends object = Record<string, unknown>> {
     for (const [id, item] of this.cachedItems) {
       // From a day on which the clock ran ahead: it would outlive all others.
       if (item.date > now) item.date = now;
-      if (!this.isExpired(id)) continue;
+      if (this.keepsExpired || !this.isExpired(id)) continue;
       log.debug(`clean():[${this.label}]remove cache = ${id}`);
       this.cachedItems.delete(id);
     }

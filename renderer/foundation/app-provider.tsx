@@ -18,6 +18,10 @@ import { useLatest } from './use-latest';
 import { useMainProcessNews } from './use-main-process-news';
 import './window.css';
 
+/** Users come from the web service, and nobody's keys wait for that. */
+const USERS_PATIENCE_MS = 3000;
+const USERS_RETRY_MS = 20_000;
+
 export interface AppProviderProps {
   /** Leaves tokens and users out. */
   loadConfigOnly?: boolean;
@@ -25,6 +29,8 @@ export interface AppProviderProps {
   onLoad?(): void;
   children: ReactNode;
 }
+
+const delay = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve, ms));
 
 /** Loads the program's state for the components inside and keeps it current. */
 export function AppProvider({ loadConfigOnly = false, onLoad, children }: AppProviderProps) {
@@ -37,6 +43,7 @@ export function AppProvider({ loadConfigOnly = false, onLoad, children }: AppPro
   const [isOverlay, setIsOverlay] = useState(true);
   const [failedLink, setFailedLink] = useState<FailedLink>();
   const beginTokenLoad = useLatest();
+  const beginUserLoad = useLatest();
 
   const operations = useMemo(() => {
     const client = IPCClient.create(ipcInvoke);
@@ -46,6 +53,22 @@ export function AppProvider({ loadConfigOnly = false, onLoad, children }: AppPro
         return await ipcInvoke(message);
       } catch (error) {
         return { success: false, error: Misc.getErrMsg(error) };
+      }
+    };
+
+    /** Goes on until it has worked, or another load has begun. */
+    const loadUsers = async (isLatest: () => boolean) => {
+      for (let isFirst = true; isLatest(); isFirst = false) {
+        try {
+          const users = await client.getUserInfos();
+          if (isLatest()) setUserInfos(users);
+          return;
+        } catch (error) {
+          // A program without sign-in has no users; that is no failure to report.
+          if (error instanceof IPCException && error.what === 'Unknown Command') return;
+          if (isFirst) pushToast({ type: 'Error', message: error });
+          await delay(USERS_RETRY_MS);
+        }
       }
     };
 
@@ -64,14 +87,7 @@ export function AppProvider({ loadConfigOnly = false, onLoad, children }: AppPro
         // A later load may have been answered first.
         if (isLatest()) setTokens(loaded);
       },
-      [ContextType.USERINFO]: async () => {
-        try {
-          setUserInfos(await client.getUserInfos());
-        } catch (error) {
-          // A program without sign-in has no users; that is no failure to report.
-          if (!(error instanceof IPCException) || error.what !== 'Unknown Command') throw error;
-        }
-      },
+      [ContextType.USERINFO]: () => Promise.race([loadUsers(beginUserLoad()), delay(USERS_PATIENCE_MS)]),
     };
 
     const loadContexts = async (type = ContextType.ALL) => {
@@ -116,7 +132,7 @@ export function AppProvider({ loadConfigOnly = false, onLoad, children }: AppPro
         }
       },
     } satisfies Partial<AppContextValue>;
-  }, [ipcInvoke, pushToast, beginTokenLoad]);
+  }, [ipcInvoke, pushToast, beginTokenLoad, beginUserLoad]);
 
   const { loadContexts } = operations;
   const loadFirst = useEffectEvent(async () => {

@@ -80,6 +80,31 @@ describe('a window', () => {
     await expectToast();
   });
 
+  it('does not wait for a silent web service, and learns of the user when there is a network again', async () => {
+    // Nobody wants to wait as long as a person would.
+    const hook = await window.page.evaluateOnNewDocument(() => {
+      const { setTimeout } = globalThis;
+      Object.assign(globalThis, {
+        setTimeout: (work: () => void, ms: number) => setTimeout(work, ms / 20),
+      });
+    });
+    const usersAre = (...names: string[]) =>
+      soon(async () =>
+        expect(await window.page.evaluate(() => app.userInfos.map(({ name }) => name))).toEqual(names),
+      );
+    let fail = () => {};
+    window.answers.userInfo = () =>
+      new Promise((_, reject) => {
+        fail = () => reject(new Error('Timed out'));
+      });
+    await open();
+    await usersAre();
+    window.answers.userInfo = { userInfos: [{ id: 'mara', name: 'Mara' }] };
+    fail();
+    await usersAre('Mara');
+    await window.page.removeScriptToEvaluateOnNewDocument(hook.identifier);
+  });
+
   it('shows an error page for a failure that nobody handles', async () => {
     await open('/user');
     expect(await textOf('main')).toContain('This page is broken');

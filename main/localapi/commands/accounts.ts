@@ -46,7 +46,8 @@ export const accountCommands: Handlers<'signin' | 'syncUser' | 'signOut' | 'user
   async userInfo(parameter) {
     const forceRefresh = isRecord(parameter) && parameter.forceRefresh === true;
     try {
-      const userInfos = await UserInfoManager.getInstance().getAll(forceRefresh);
+      const users = UserInfoManager.getInstance();
+      const userInfos = forceRefresh ? await users.getAll(true) : await users.getKnown();
       return { success: true, error: '', userInfos };
     } catch (error) {
       const reason = Misc.getErrMsg(error);

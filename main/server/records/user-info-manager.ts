@@ -3,6 +3,7 @@ import { UserInfo } from '../../../common/user-info';
 import { CacheManager } from '../../core/cache-manager';
 import { ConfigManager } from '../../core/config/config-manager';
 import { Logger } from '../../core/logger';
+import { Misc } from '../../core/misc';
 import { RecordCache } from '../../core/record-cache';
 import { DeviceManager } from '../device/device-manager';
 import type { KnownUser } from '../device/reads/users';
@@ -13,7 +14,7 @@ class UserInfoCache extends RecordCache<KnownUser> {
   private static instance: UserInfoCache | undefined;
 
   static getInstance(): UserInfoCache {
-    UserInfoCache.instance ??= new UserInfoCache('userInfo');
+    UserInfoCache.instance ??= new UserInfoCache('userInfo', undefined, true);
     return UserInfoCache.instance;
   }
 }
@@ -49,6 +50,15 @@ export class UserInfoManager extends CacheManager<KnownUser> {
 
   async getAll(forceRefresh = false): Promise<UserInfo[]> {
     return (await this._getAll(forceRefresh, true)).map((user) => UserInfo.cast(user));
+  }
+
+  /** Whoever has a record counts, however old it is: without a network a new one never comes. */
+  async getKnown(): Promise<UserInfo[]> {
+    const known = this.cache.getAll();
+    const current = this.getAll();
+    if (known.length === 0) return current;
+    current.catch((error) => log.warn(`getKnown():The users were not read: ${Misc.getErrMsg(error)}`));
+    return known.map((user) => UserInfo.cast(user));
   }
 
   /** He has signed out: until all have been read anew, the others stay. */
