@@ -1,5 +1,4 @@
-import { createVerify, X509Certificate } from 'node:crypto';
-import { readdirSync, writeFileSync } from 'node:fs';
+import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { setCertificateStatus } from '../world/control';
@@ -7,6 +6,7 @@ import {
   ADMIN_PIN,
   type Newcomer,
   setUpKeyStore,
+  signFile,
   signIn,
   submitRequest,
   USER_PIN,
@@ -36,17 +36,7 @@ it('a certificate comes with the sign-in, signs, is renewed and revoked, and sta
   await user.openKeyStore();
   await user.sees(OWNER);
 
-  const file = join(machine.home, 'contract.txt');
-  writeFileSync(file, 'I promise.\n');
-  await user.rowAction(OWNER, 'Generate signature');
-  await user.chooseFile(file);
-  await user.choose('Signature algorithm', 'sha256WithRsaEncryption');
-  await user.press('Generate signature');
-  await user.readMessage('Signature generated');
-  const signature = await user.page.$eval('.hkw-modal textarea', (field) => field.value);
-  await user.press('Close');
-  const { publicKey } = new X509Certificate(issued()[0]!.cert);
-  expect(createVerify('sha256').update('I promise.\n').verify(publicKey, signature, 'base64')).toBe(true);
+  await signFile(newcomer, OWNER);
 
   // From now on a certificate can be renewed on its first day.
   world.state.profiles.find(({ name }) => name === 'Sign-in')!.policy.renewalWindowDays = 400;

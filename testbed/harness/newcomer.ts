@@ -1,5 +1,8 @@
 import { execFileSync } from 'node:child_process';
+import { createVerify, X509Certificate } from 'node:crypto';
+import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { expect } from 'vitest';
 import { type Machine, startMachine } from '../../platform/desktop/fixture/machine';
 import { type RunningWorld, startWorld } from '../world';
 import { signInThroughBrowser } from './browser-sign-in';
@@ -17,10 +20,20 @@ export interface Newcomer {
   program: RunningProgram;
   /** In front of the dashboard. */
   user: WindowUser;
+  /** Ends the program and starts it again. */
+  restart(meanwhile: () => void): Promise<void>;
   stop(): Promise<void>;
 }
 
-export async function welcomeNewcomer(): Promise<Newcomer> {
+/** Starts the test service where the program finds it. */
+async function enterWorld({ home }: Machine): Promise<RunningWorld> {
+  const world = await startWorld({ folder: join(home, 'world') });
+  process.env.HVTLSCLIENT_PORT = String(world.tlsPort);
+  process.env.NODE_EXTRA_CA_CERTS = world.caFile;
+  return world;
+}
+
+export async function welcomeNewcomer(enter = enterWorld): Promise<Newcomer> {
   const endings: (() => unknown)[] = [];
   const stop = async () => {
     for (const end of endings.splice(0).reverse()) await end();
@@ -28,19 +41,29 @@ export async function welcomeNewcomer(): Promise<Newcomer> {
   try {
     const machine = await startMachine();
     endings.push(() => machine.stop());
-    const world = await startWorld({ folder: join(machine.home, 'world') });
+    const world = await enter(machine);
     endings.push(() => world.stop());
-    Object.assign(process.env, {
-      HVTLSCLIENT_PORT: String(world.tlsPort),
-      HKW_OVERRIDE_CUSTOM_PP_SIGNER_ROOT: world.caFile,
-      NODE_EXTRA_CA_CERTS: world.caFile,
-    });
-    const program = startProgram('hvkeyward://dashboard');
-    endings.push(() => {
-      program.quit();
-      return program.exit;
-    });
-    return { machine, world, program, user: new WindowUser(await until(() => program.page())), stop };
+    process.env.HKW_OVERRIDE_CUSTOM_PP_SIGNER_ROOT = world.caFile;
+    const start = async () => {
+      const program = startProgram('hvkeyward://dashboard');
+      const end = () => {
+        program.quit();
+        return program.exit;
+      };
+      endings.push(end);
+      return { program, end, user: new WindowUser(await until(() => program.page())) };
+    };
+    let { end, ...running } = await start();
+    const newcomer: Newcomer = {
+      ...{ machine, world, stop, ...running },
+      async restart(meanwhile) {
+        await end();
+        meanwhile();
+        ({ end, ...running } = await start());
+        Object.assign(newcomer, running);
+      },
+    };
+    return newcomer;
   } catch (error) {
     await stop();
     throw error;
@@ -48,12 +71,18 @@ export async function welcomeNewcomer(): Promise<Newcomer> {
 }
 
 /** Gives the software key store its PINs, logs in and opens its page. */
-export async function setUpKeyStore({ user, program }: Newcomer): Promise<void> {
+export async function setUpKeyStore(newcomer: Newcomer): Promise<void> {
+  const { user } = newcomer;
   await user.openKeyStore();
   await user.quickAction('Initialize token');
   await user.type({ 'New token administrator password *': ADMIN_PIN, 'New PIN for user *': USER_PIN });
   await user.press('Initialize');
   await user.readMessage('Token initialized');
+  await logIn(newcomer);
+}
+
+/** Logs in to the software key store on its page. */
+export async function logIn({ user, program }: Newcomer): Promise<void> {
   await user.sees('Locked');
   await user.quickAction('Login token');
   const pinPad = new WindowUser(await until(() => program.page('pinpad')));
@@ -61,6 +90,21 @@ export async function setUpKeyStore({ user, program }: Newcomer): Promise<void> 
   await pinPad.press('Submit');
   await user.readMessage('Logged into token');
   await user.sees('Unlocked');
+}
+
+/** Signs a file with the certificate of this name, on the key store's page. */
+export async function signFile({ user, machine, world }: Newcomer, owner: string): Promise<void> {
+  const file = join(machine.home, 'contract.txt');
+  writeFileSync(file, 'I promise.\n');
+  await user.rowAction(owner, 'Generate signature');
+  await user.chooseFile(file);
+  await user.choose('Signature algorithm', 'sha256WithRsaEncryption');
+  await user.press('Generate signature');
+  await user.readMessage('Signature generated');
+  const signature = await user.page.$eval('.hkw-modal textarea', (field) => field.value);
+  await user.press('Close');
+  const { publicKey } = new X509Certificate(world.state.certificates[0]!.record.cert);
+  expect(createVerify('sha256').update('I promise.\n').verify(publicKey, signature, 'base64')).toBe(true);
 }
 
 /** Sends the form of the window that enrolls or renews a certificate as it is, and waits for the result. */
@@ -82,7 +126,8 @@ export async function signIn({ user, world, machine }: Newcomer, userName: strin
     if (!link) throw new Error('The program has opened no browser');
     return link;
   });
+  const answer = await signInThroughBrowser(address.replace(world.address, world.localAddress), userName);
   // The browser hands the answer to the system.
-  execFileSync('gio', ['open', await signInThroughBrowser(address, userName)]);
+  execFileSync('gio', ['open', answer]);
   await user.readMessage('Sign in success');
 }

@@ -1,9 +1,12 @@
 import { createServer, request } from 'node:http';
 import { createServer as createTlsServer, type ServerOptions } from 'node:https';
 import { type AddressInfo, connect } from 'node:net';
+import type { Duplex } from 'node:stream';
 
 export interface ForwardProxy {
   port: number;
+  /** Swallows whatever comes, or hangs up at once, as a network that is none. */
+  network: 'up' | 'silent' | 'down';
   /** What it was asked for, such as "GET http://host/path" and "CONNECT host:443", refusals included. */
   requests: string[];
   close(): void;
@@ -18,6 +21,8 @@ export interface ProxyOptions {
   tls?: ServerOptions;
   /** Status of every answer to CONNECT, in place of a tunnel. */
   refuseTunnel?: number;
+  /** Where ports of the names outside lie on this computer: at the same number unless given. */
+  ports?: Record<number, number>;
 }
 
 /** A real HTTP proxy on loopback. It reaches every host name on this computer, so that names can be made up. */
@@ -26,13 +31,19 @@ export async function startForwardProxy({
   challenge: scheme = 'Basic realm="office"',
   tls,
   refuseTunnel,
+  ports = {},
 }: ProxyOptions = {}): Promise<ForwardProxy> {
   const requests: string[] = [];
   const expected = login && `Basic ${Buffer.from(login).toString('base64')}`;
   const challenge = { 'Proxy-Authenticate': scheme };
 
   const server = tls ? createTlsServer(tls) : createServer();
+  const isUp = (client: Duplex) => {
+    if (proxy.network === 'down') client.destroy();
+    return proxy.network === 'up';
+  };
   server.on('request', (incoming, answer) => {
+    if (!isUp(incoming.socket)) return;
     requests.push(`${incoming.method} ${incoming.url}`);
     if (expected && incoming.headers['proxy-authorization'] !== expected) {
       answer.writeHead(407, challenge).end('log in first');
@@ -41,8 +52,8 @@ export async function startForwardProxy({
     const { port, pathname, search } = new URL(incoming.url ?? '');
     const { 'proxy-authorization': _, ...headers } = incoming.headers;
     const onward = request({
-      host: '127.0.0.1',
-      port,
+      host: 'localhost',
+      port: ports[Number(port) || 80] ?? port,
       method: incoming.method,
       path: pathname + search,
       headers,
@@ -55,6 +66,7 @@ export async function startForwardProxy({
     incoming.pipe(onward);
   });
   server.on('connect', (incoming, client) => {
+    if (!isUp(client)) return;
     requests.push(`CONNECT ${incoming.url}`);
     client.on('error', () => {});
     if (expected && incoming.headers['proxy-authorization'] !== expected) {
@@ -67,7 +79,8 @@ export async function startForwardProxy({
       client.end(`HTTP/1.1 ${refuseTunnel} No\r\nContent-Length: 0\r\n\r\n`);
       return;
     }
-    const target = connect(Number(incoming.url?.split(':').at(-1)), '127.0.0.1', () => {
+    const port = Number(incoming.url?.split(':').at(-1));
+    const target = connect(ports[port] ?? port, 'localhost', () => {
       client.write('HTTP/1.1 200 OK\r\n\r\n');
       target.pipe(client).pipe(target);
     });
@@ -75,12 +88,14 @@ export async function startForwardProxy({
   });
 
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
-  return {
+  const proxy: ForwardProxy = {
     port: (server.address() as AddressInfo).port,
+    network: 'up',
     requests,
     close() {
       server.close();
       server.closeAllConnections();
     },
   };
+  return proxy;
 }

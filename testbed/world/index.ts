@@ -28,11 +28,15 @@ export interface WorldOptions {
   /** 0, or none: a free one. */
   port?: number;
   tlsPort?: number;
+  /** Under this name it is reached by TLS on the usual port, by those whose proxy knows the way. */
+  name?: string;
 }
 
 export interface RunningWorld extends World {
   /** For the calls with a device certificate; the others are answered there too. */
   readonly tlsPort: number;
+  /** The plain one of this computer, also when there is a name. */
+  readonly localAddress: string;
   /** The root certificate, as PEM. */
   readonly caFile: string;
   stop(): Promise<void>;
@@ -42,10 +46,16 @@ export interface RunningWorld extends World {
  * Starts the world outside the program: web service, identity provider, certificate authorities and update
  * feed, on this machine alone. `state` is what it knows, and may be changed while it runs.
  */
-export async function startWorld({ folder, port = 0, tlsPort = 0 }: WorldOptions): Promise<RunningWorld> {
+export async function startWorld({
+  folder,
+  port = 0,
+  tlsPort = 0,
+  name,
+}: WorldOptions): Promise<RunningWorld> {
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   const plain = createServer();
-  const address = `http://localhost:${await listen(plain, port)}`;
+  const localAddress = `http://localhost:${await listen(plain, port)}`;
+  const address = name ? `https://${name}` : localAddress;
   try {
     const file = new StateFile(folder);
     const state: State = file.load() ?? { ...structuredClone(exampleAccount), profiles: [] };
@@ -66,11 +76,15 @@ export async function startWorld({ folder, port = 0, tlsPort = 0 }: WorldOptions
     const answer = answerWith(world, routes, logFile);
     // Whoever comes without a certificate, or with a strange one, is to get an answer that says so.
     const asksForCertificate = { requestCert: true, rejectUnauthorized: false };
-    const secure = createTlsServer({ ...(await serverIdentity(authorities)), ...asksForCertificate }, answer);
+    const secure = createTlsServer(
+      { ...(await serverIdentity(authorities, name)), ...asksForCertificate },
+      answer,
+    );
     const chosenTlsPort = await listen(secure, tlsPort);
     plain.on('request', answer);
     return Object.assign(world, {
       tlsPort: chosenTlsPort,
+      localAddress,
       caFile,
       stop: async () => void (await Promise.all([close(plain), close(secure)])),
     });
@@ -105,11 +119,14 @@ function close(server: Server): Promise<void> {
 }
 
 /** A new certificate for each start: its key is nowhere but in memory. */
-async function serverIdentity(authorities: Authorities): Promise<{ key: string; cert: string }> {
+async function serverIdentity(
+  authorities: Authorities,
+  name = 'localhost',
+): Promise<{ key: string; cert: string }> {
   const { keys, publicKey } = await createEcKey();
-  const names = new pkijs.GeneralNames({ names: [new pkijs.GeneralName({ type: 2, value: 'localhost' })] });
+  const names = new pkijs.GeneralNames({ names: [new pkijs.GeneralName({ type: 2, value: name })] });
   const certificate = await authorities.certify(await authorities.get('root'), {
-    subject: toName([['CN', 'localhost']]),
+    subject: toName([['CN', name]]),
     publicKey,
     days: 365,
     extensions: [extension(pkijs.id_SubjectAltName, names.toSchema())],
