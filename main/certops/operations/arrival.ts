@@ -11,10 +11,11 @@ import type { Certificate } from '../../pki/certificate';
 import { removeHeader } from '../../pki/pem';
 import { HksCertManager } from '../../server/records/hks-cert-manager';
 import type { BaseToken } from '../../token/base-token';
+import { assertSameCard } from '../../token/same-card';
 import { TokenManager } from '../../token/token-manager';
 import type { CertManager } from '../cert-manager';
 import type { OperationType } from '../types';
-import { getSlot } from './key-stores';
+import { KeyPlace } from './key-place';
 
 /** How a certificate that the web service has given gets onto the token and into the registry. */
 
@@ -55,8 +56,16 @@ export async function importIssued(
     const isOurs = !profile.policy.keyEscrowed && eeCerts.some((each) => isRequested(each, result.csr));
     if (!isOurs) throw refuse(t('error.private-key-not-found'));
   }
-  const slot = getSlot(token, profile);
-  const options: ImportOptions = { installToCaStore: true, waitOsSync: true, ...(slot && { slot }) };
+  const place = KeyPlace.find(token, profile);
+  if (place) {
+    assertSameCard(token);
+    place.settle();
+  }
+  const options: ImportOptions = {
+    installToCaStore: true,
+    waitOsSync: true,
+    ...(place && { slot: place.slot }),
+  };
   if (result.issueRecovery) options.overwriteExisting = true;
   const authorities = caCerts.map(({ serial }) => serial);
   const isExportable = profile.policy.allowPrivateKeyExport ?? false;

@@ -4,7 +4,8 @@ import { ConfigManager } from '../../core/config/config-manager';
 import type { BaseToken } from '../../token/base-token';
 import { tokenHooks } from '../../token/token-hooks';
 import type { CertManager } from '../cert-manager';
-import { getUniqueId, type Matter } from './offers';
+import { KeyPlace } from './key-place';
+import { getUniqueId, type Matter, postOffer } from './offers';
 import { postNotifyAction } from './result-notices';
 import { obtainTnc } from './terms';
 import { takeAutomaticTurn } from './turns';
@@ -22,6 +23,8 @@ interface AutoRun {
   token: BaseToken;
   /** The certificate was issued before: there are no terms left to accept. */
   isIssued?: boolean;
+  /** Its key is on the token, and needs no place. */
+  hasKey?: boolean;
   /** The line in the PIN window. A token that asks each time is to say what for. */
   getPinText(asksEachTime: boolean): string;
   run(options: AutoRunOptions): Promise<CertOpsResult>;
@@ -31,13 +34,18 @@ interface AutoRun {
 export abstract class CertOpsBase {
   constructor(protected readonly certMngr: CertManager) {}
 
-  /** Throws when the user has seen to it meanwhile, and what `run` throws. */
+  /** Throws when the user has seen to it meanwhile, or has to, and what `run` throws. */
   protected runAutomatically(
     matter: Matter,
-    { token, isIssued, getPinText, run }: AutoRun,
+    { token, isIssued, hasKey, getPinText, run }: AutoRun,
   ): Promise<CertOpsResult> {
-    const { type, profile } = matter;
+    const { type, profile, existingCert } = matter;
     return takeAutomaticTurn(getUniqueId(matter), async () => {
+      const place = hasKey ? undefined : KeyPlace.find(token, profile);
+      if (place && !(await place.isFree(existingCert?.id ?? profile.id, existingCert?.hkwCert))) {
+        postOffer(matter);
+        throw new Error(`Another key lies in the place "${place.slot}" of ${token.label}`);
+      }
       const options: AutoRunOptions = { showKeychainDialog: token.keyStoreId === KeyStoreIds.MACOS };
       if (profile.policy.requireAdobeTnc === true && !isIssued) {
         const accepted = await obtainTnc(profile, type);

@@ -5,7 +5,7 @@ import { getSubjDnStr } from '../../pki/names';
 import type { HksCert } from '../../server/records/hks-cert-manager';
 import type { RepeatChoice } from '../types';
 import { CertOpsBase } from './cert-ops-base';
-import { getTargetToken } from './key-stores';
+import { findOwnToken, getTargetToken } from './key-stores';
 import { renew } from './renew';
 import { checkRenewals, renewPending } from './renew-check';
 
@@ -31,7 +31,7 @@ export class CertRenewImpl extends CertOpsBase {
     keyStoreIds: readonly string[],
   ): Promise<void> {
     const matter = { type: 'renew', profile, userId: old.userId, existingCert: old } as const;
-    const token = getTargetToken(keyStoreIds);
+    const token = findOwnToken(old, keyStoreIds) ?? getTargetToken(keyStoreIds);
     const result = await this.runAutomatically(matter, {
       token,
       getPinText: (asksEachTime) =>

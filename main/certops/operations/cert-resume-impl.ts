@@ -26,6 +26,7 @@ export class CertResumeImpl extends CertOpsBase {
     const result = await this.runAutomatically(matter, {
       token,
       isIssued: true,
+      hasKey: true,
       getPinText: (asksEachTime) =>
         asksEachTime
           ? t('pin-pad.auto-recover-info-msg-subj', { subject: getSubjDnStr(issued.subjectMap) })

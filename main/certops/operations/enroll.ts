@@ -1,10 +1,8 @@
 import type { CertOpsResult } from '../../../common/cert-ops-result';
 import type { CertProfileRecord } from '../../../common/cert-profile';
-import { EnrollStatus } from '../../../common/enums';
 import type { UserInfo } from '../../../common/user-info';
 import { Misc } from '../../core/misc';
 import { t } from '../../locales';
-import { csr2pem } from '../../pki/pem';
 import { ProfileManager } from '../../server/records/profile-manager';
 import { UserInfoManager } from '../../server/records/user-info-manager';
 import type { BaseToken } from '../../token/base-token';
@@ -16,8 +14,10 @@ import { findArrived, importIssued } from './arrival';
 import { connect } from './connection';
 import { findKeyFaults, getProfileKeySignAlgo } from './key-algorithms';
 import { announceKeychain, generateRequest } from './key-request';
+import { order } from './order';
 import { runPostActions } from './post-actions';
 import { reportIn } from './report-in';
+import { stayLoggedIn } from './stay-logged-in';
 import { isWithoutTerms, TERMS_NOT_ACCEPTED } from './terms';
 
 /** The name of the one input that doesn't belong into the certificate. */
@@ -51,39 +51,30 @@ export function enroll(registry: CertManager, choice: EnrollChoice): Promise<Cer
 }
 
 async function run(registry: CertManager, choice: EnrollChoice, result: CertOpsResult): Promise<void> {
-  const { profileId, nvp, tncAccepted } = choice;
+  const { profileId, nvp, showKeychainDialog, tncAccepted } = choice;
   const found = await ProfileManager.getInstance().get(profileId);
   if (!found) throw new Error(`Failed to get profile by id ${profileId}`);
   const client = await connect(profileId);
-  const prepared = await prepare(found, choice);
-  const { profile, token } = prepared;
-
-  const csr = await fillRequest(prepared, choice);
-  result.csr = csr;
-
-  const requestorEmail = profile.policy.requireRequestorEmail ? nvp.get(REQUESTOR_EMAIL) : undefined;
-  const enrollment = await client.cert.enroll({
-    profileId,
-    csr: csr2pem(csr),
-    nvp,
-    requestorEmail,
-    tncAccepted,
+  const { profile, token, user, key } = await prepare(found, choice);
+  const certRequestInfo = CertRequestInfoGenerator.generate(profile, nvp, user);
+  if (showKeychainDialog && !profile.policy.keyEscrowed) {
+    await announceKeychain('enroll', { profname: profile.name });
+  }
+  const arrival = await stayLoggedIn(token, async () => {
+    const request = await generateRequest(token, profile, key, profileId, certRequestInfo);
+    const requestorEmail = profile.policy.requireRequestorEmail ? nvp.get(REQUESTOR_EMAIL) : undefined;
+    const issued = await order(result, profile, request, {
+      request: (csr) => client.cert.enroll({ profileId, csr, nvp, requestorEmail, tncAccepted }),
+      issue: (enrollmentId) => client.cert.issue({ enrollmentId }),
+    });
+    // Somebody has to approve it first.
+    if (!issued) return undefined;
+    result.issueRecovery = Boolean(issued.recoverCertExtId);
+    return { issued, isSynced: await importIssued(registry, token, profile, result, issued) };
   });
-  if (!enrollment) throw new Error('Error during enrollment');
-  result.enrollmentId = enrollment.id;
-  result.status = enrollment.status;
-  // Somebody has to approve it first.
-  if (enrollment.status !== EnrollStatus.READY) return;
-
-  const issued = await client.cert.issue({ enrollmentId: enrollment.id });
-  if (!issued) throw new Error('Error during pickup certificate');
-  result.certType = issued.certType;
-  result.certBody = issued.cert;
-  result.issueRecovery = Boolean(issued.recoverCertExtId);
-
-  const isSynced = await importIssued(registry, token, profile, result, issued);
-  const certificate = await findArrived(registry, token, result, issued.thumbprintSha256);
-  result.postActionResponse = await runPostActions(certificate, result, profile, isSynced);
+  if (!arrival) return;
+  const certificate = await findArrived(registry, token, result, arrival.issued.thumbprintSha256);
+  result.postActionResponse = await runPostActions(certificate, result, profile, arrival.isSynced);
   result.success = true;
 }
 
@@ -110,15 +101,4 @@ async function prepare(
   if (isWithoutTerms(profile, tncAccepted)) faults.push(TERMS_NOT_ACCEPTED);
   if (token && user && faults.length === 0) return { profile, token, user, key };
   throw new Error(faults.at(-1));
-}
-
-async function fillRequest(
-  { profile, token, user, key }: Prepared,
-  { nvp, showKeychainDialog }: EnrollChoice,
-): Promise<string> {
-  const certRequestInfo = CertRequestInfoGenerator.generate(profile, nvp, user);
-  if (showKeychainDialog && !profile.policy.keyEscrowed) {
-    await announceKeychain('enroll', { profname: profile.name });
-  }
-  return generateRequest(token, profile, key, certRequestInfo);
 }

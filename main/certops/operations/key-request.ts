@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import type { CertProfileRecord } from '../../../common/cert-profile';
 import type { TextParameters } from '../../../common/notice';
+import type { CsrResult } from '../../../common/token-results';
 import { desktop } from '../../../platform/desktop';
 import { t } from '../../locales';
 import type { BaseToken } from '../../token/base-token';
@@ -9,38 +10,53 @@ import { certOpsHooks } from '../certops-hooks';
 import type { ProfileKeySignAlgo } from '../types';
 import { genCsrForEscrow } from './escrow-request';
 import { getTokenKeySize } from './key-algorithms';
-import { getSlot } from './key-stores';
+import { KeyPlace, removeKeys } from './key-place';
 
 const KEY_ID_BYTES = 32;
 
+/** The request for the certificate of a new key. */
+export interface KeyRequest {
+  /** Base64 of the DER. */
+  csr: string;
+  /** Removes the key, which won't get a certificate. Never throws. */
+  discard(): Promise<unknown>;
+}
+
 /**
- * Makes the key that the profile asks for, and the request for its certificate in base64. Throws the text for the
- * user.
+ * Makes the key that the profile asks for. Throws the text for the user.
+ *
+ * @param purpose id of the profile, or of the web service's record of the certificate that is to be renewed
  */
 export async function generateRequest(
   token: BaseToken,
   profile: CertProfileRecord,
   key: ProfileKeySignAlgo,
+  purpose: string,
   certRequestInfo?: CertRequestInfo,
-): Promise<string> {
-  const { success, error, csr } = profile.policy.keyEscrowed
-    ? await genCsrForEscrow(certRequestInfo)
-    : await generateOnToken(token, profile, key, certRequestInfo);
-  if (!success) throw new Error(error || t('error.csr-gen.csr-generation-failed'));
-  return csr;
+): Promise<KeyRequest> {
+  if (profile.policy.keyEscrowed) {
+    return { csr: needCsr(await genCsrForEscrow(certRequestInfo)), discard: async () => undefined };
+  }
+  const { keyType, signAlgo, keyExportable } = key;
+  const place = KeyPlace.find(token, profile);
+  const keyId = randomBytes(KEY_ID_BYTES);
+  const options = {
+    keyId: keyId.toString('hex'),
+    ...(certRequestInfo && { certRequestInfo }),
+    ...(place && { slot: place.slot }),
+  };
+  const generate = () =>
+    token.generate('PKCS10', keyType, getTokenKeySize(key), signAlgo, keyExportable, options);
+  const answer = await (place ? place.fill(purpose, generate) : generate());
+  const discard = () => (place ? place.empty() : removeKeys(token, keyId));
+  // Some tokens make the key and then don't sign with it.
+  if (!answer.success && !place) await discard();
+  return { csr: needCsr(answer), discard };
 }
 
-function generateOnToken(
-  token: BaseToken,
-  profile: CertProfileRecord,
-  key: ProfileKeySignAlgo,
-  certRequestInfo: CertRequestInfo | undefined,
-) {
-  const { keyType, signAlgo, keyExportable } = key;
-  const keyId = randomBytes(KEY_ID_BYTES).toString('hex');
-  const slot = getSlot(token, profile);
-  const options = { keyId, ...(certRequestInfo && { certRequestInfo }), ...(slot && { slot }) };
-  return token.generate('PKCS10', keyType, getTokenKeySize(key), signAlgo, keyExportable, options);
+function needCsr({ success, error, csr }: CsrResult): string {
+  if (!success) throw new Error(error || t('error.csr-gen.csr-generation-failed'));
+  return csr;
 }
 
 /** Says why the keychain is about to ask for its password. */

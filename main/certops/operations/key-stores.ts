@@ -4,9 +4,11 @@ import { isCertIssuanceSupported } from '../../../common/key-family';
 import type { TextKey } from '../../../common/text-key';
 import { Misc } from '../../core/misc';
 import { t } from '../../locales';
+import type { HksCert } from '../../server/records/hks-cert-manager';
 import type { BaseToken } from '../../token/base-token';
 import { TokenManager } from '../../token/token-manager';
 import type { AutoOperationType, NotReady } from '../types';
+import { findTokenOfProof } from './renewal-proofs';
 
 /** Where the certificates of a profile may lie. */
 
@@ -41,6 +43,27 @@ export function getTargetToken(keyStoreIds: readonly string[]): BaseToken {
 /** The place for a profile's keys on a YubiKey; other tokens have no places. */
 export function getSlot({ id }: BaseToken, { policy }: CertProfileRecord): string | undefined {
   return id.startsWith('YUBIKEY') ? policy.yubikeySlot || YubiKeySlot.Authentication : undefined;
+}
+
+/** The token that holds the certificate, as long as the profile allows that one. */
+export function findOwnToken(
+  { id, thumbprintSha256 }: Pick<HksCert, 'id' | 'thumbprintSha256'>,
+  keyStoreIds: readonly string[],
+): BaseToken | undefined {
+  const holders = TokenManager.getInstance()
+    .getTokens()
+    .filter(({ certificates }) =>
+      [...certificates.values()].some((each) => each.thumbprintSha256 === thumbprintSha256),
+    );
+  // The store of Windows has a copy of what lies on a card.
+  const cards = holders.filter(({ removable }) => removable);
+  return [findTokenOfProof(id), ...cards, ...holders].find(
+    (token) =>
+      token &&
+      keyStoreIds.some((each) =>
+        each === PolicyKSType.ANY_HARDWARE ? token.removable : each === token.keyStoreId,
+      ),
+  );
 }
 
 const TEXTS: Record<AutoOperationType, { uninitialized: TextKey; noTpm: TextKey; noToken: TextKey }> = {

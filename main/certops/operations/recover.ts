@@ -12,6 +12,7 @@ import { connect } from './connection';
 import { verifyKeySignAlg } from './key-algorithms';
 import { repeat } from './repeat';
 import { reportIn } from './report-in';
+import { stayLoggedIn } from './stay-logged-in';
 
 /** Brings back a certificate with the key that the web service keeps. Throws when there is no such token. */
 export function recover(registry: CertManager, choice: RepeatChoice): Promise<CertOpsResult> {
@@ -21,11 +22,14 @@ export function recover(registry: CertManager, choice: RepeatChoice): Promise<Ce
       const client = await connect(profileId);
       await UserInfoManager.getInstance().getByAccountId(profile.accountId ?? '');
       await assertRecoverable(token, profile, hksCertId);
-      const issued = await client.cert.recover({ certId: hksCertId });
-      if (!issued) throw new Error('Error during key recovery');
-      result.certType = issued.certType;
-      result.certBody = issued.cert;
-      await importIssued(registry, token, profile, result, issued);
+      const issued = await stayLoggedIn(token, async () => {
+        const recovered = await client.cert.recover({ certId: hksCertId });
+        if (!recovered) throw new Error('Error during key recovery');
+        result.certType = recovered.certType;
+        result.certBody = recovered.cert;
+        await importIssued(registry, token, profile, result, recovered);
+        return recovered;
+      });
       await findArrived(registry, token, result, issued.thumbprintSha256);
       result.success = true;
     }),

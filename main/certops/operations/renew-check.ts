@@ -7,9 +7,10 @@ import { type HksCert, HksCertManager } from '../../server/records/hks-cert-mana
 import { ProfileManager } from '../../server/records/profile-manager';
 import type { CertManager } from '../cert-manager';
 import { certOpsHooks } from '../certops-hooks';
-import { checkTokenStatus, getKSIdsFromProfile, isServedHere } from './key-stores';
+import { checkTokenStatus, findOwnToken, getKSIdsFromProfile, isServedHere } from './key-stores';
 import { isTooNew, type Matter, postAttention, postMissing, postOffer, postTooNew } from './offers';
 import { checkEach, readAllRecords } from './profile-checks';
+import { findTokenOfProof } from './renewal-proofs';
 
 const log = Logger.getLogger('CertRenewImpl');
 
@@ -39,9 +40,9 @@ async function check(
   const keyStoreIds = getKSIdsFromProfile(profile);
   if (!isServedHere(profile, keyStoreIds)) return;
 
-  const here = due.filter(({ hkwCert }) => hkwCert);
+  const here = due.filter(isHere);
   // A token that isn't plugged in may hold the others. Without such tokens they are on another computer.
-  const elsewhere = keyStoreIds.some(isHardware) ? due.filter(({ hkwCert }) => !hkwCert) : [];
+  const elsewhere = keyStoreIds.some(isHardware) ? due.filter((cert) => !isHere(cert)) : [];
   if (profile.policy.autoEnroll !== true) {
     for (const cert of [...here, ...elsewhere]) postOffer(toMatter(profile, cert));
     return;
@@ -76,7 +77,7 @@ export async function renewPending(autoRenew: AutoRenew): Promise<void> {
     const cert = await HksCertManager.getInstance().get(id);
     // The user was faster, here or on another computer, or it is no longer to be used.
     if (cert?.isRenewed || (cert && cert.status !== CertStatus.VALID)) pendingRenewals.remove(id);
-    else if (cert?.hkwCert) found.push(cert);
+    else if (cert && isHere(cert)) found.push(cert);
   }
   if (found.length === 0) return;
   const profiles = ProfileManager.getInstance();
@@ -102,11 +103,11 @@ async function renewCertsOnDevice(
     return;
   }
   const notReady = checkTokenStatus(keyStoreIds, 'renew');
-  if (notReady) {
-    for (const cert of certs) postAttention(toMatter(profile, cert), notReady);
-    return;
-  }
   for (const cert of certs) {
+    if (notReady && !findOwnToken(cert, keyStoreIds)) {
+      postAttention(toMatter(profile, cert), notReady);
+      continue;
+    }
     try {
       await autoRenew(profile, cert, keyStoreIds);
       certOpsHooks.pendingRenewals.remove(cert.id);
@@ -115,6 +116,9 @@ async function renewCertsOnDevice(
     }
   }
 }
+
+/** On a YubiKey the old certificate makes room for the new key, before the new certificate is there. */
+const isHere = ({ id, hkwCert }: HksCert) => (hkwCert ?? findTokenOfProof(id)) !== undefined;
 
 const BUILT_IN: readonly string[] = [
   KeyStoreIds.HVSWKS,

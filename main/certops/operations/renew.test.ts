@@ -152,10 +152,7 @@ describe('When', () => {
       await token.logout();
       typePins();
       await check();
-      expect(lastNotice()).toEqual([
-        'action.title.auto-renew-failure',
-        'Failed to sign with cert with error=User canceled the login operation.',
-      ]);
+      expect(lastNotice()).toEqual(['action.title.auto-renew-failure', 'User canceled the login operation.']);
       expect(world.state.enrollments).toHaveLength(length);
     });
   });

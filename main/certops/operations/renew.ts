@@ -1,12 +1,10 @@
 import type { CertOpsResult } from '../../../common/cert-ops-result';
 import type { CertProfileRecord } from '../../../common/cert-profile';
-import { EnrollStatus } from '../../../common/enums';
 import { getSignFormatFromKeyType, isPostQuantum } from '../../../common/key-family';
-import { RENEWAL_PROOF, type RenewRequest } from '../../../common/web-service';
+import { RENEWAL_PROOF } from '../../../common/web-service';
 import { t } from '../../locales';
 import type { Certificate } from '../../pki/certificate';
 import { getSubjDnStr } from '../../pki/names';
-import { csr2pem } from '../../pki/pem';
 import { type HksCert, HksCertManager } from '../../server/records/hks-cert-manager';
 import { UserInfoManager } from '../../server/records/user-info-manager';
 import type { BaseToken } from '../../token/base-token';
@@ -16,11 +14,15 @@ import type { RepeatChoice } from '../types';
 import { findArrived, importIssued } from './arrival';
 import { connect } from './connection';
 import { findKeyFaults, getProfileKeySignAlgo, getSignatureAlgo } from './key-algorithms';
+import { KeyPlace } from './key-place';
 import { announceKeychain, generateRequest } from './key-request';
-import { getSlot, isSoftwareKS } from './key-stores';
+import { isSoftwareKS } from './key-stores';
+import { order } from './order';
 import { runPostActions } from './post-actions';
+import { dropProof, getProof, keepProof, type RenewalProof } from './renewal-proofs';
 import { repeat } from './repeat';
 import { reportIn } from './report-in';
+import { stayLoggedIn } from './stay-logged-in';
 import { isWithoutTerms, TERMS_NOT_ACCEPTED } from './terms';
 
 /**
@@ -37,49 +39,49 @@ export function renew(registry: CertManager, choice: RepeatChoice): Promise<Cert
       const faults = findKeyFaults(token, key);
       if (isWithoutTerms(profile, tncAccepted)) faults.push(TERMS_NOT_ACCEPTED);
       if (faults.length > 0) throw new Error(faults.at(-1));
-      const old = await findOld(profile, hksCertId);
-      // On a YubiKey the new key can take the old one's place. So the web service first has to show that it serves
-      // this computer, and that nobody was faster.
-      if (getSlot(token, profile)) assertNotRenewed(await client.cert.get(hksCertId));
+      const old = await findOld(token, profile, hksCertId);
+      const place = KeyPlace.find(token, profile);
+      // The new key destroys the old one there. So the web service first has to show that it serves this computer, and
+      // that nobody was faster.
+      if (place) assertNotRenewed(await client.cert.get(hksCertId));
       if (showKeychainDialog) await announceKeychain('renew', { subject: old.subject });
-      // Before there is a new key: who can't use the old one needs none.
-      const proof = await prove(token, profile, old.certificate);
-
-      result.csr = await generateRequest(token, profile, key);
-      const request = { certId: hksCertId, csr: csr2pem(result.csr), tncAccepted };
-      const enrollment = await client.cert.enrollForRenewal(request);
-      if (!enrollment) throw new Error('Error during enrollment');
-      result.enrollmentId = enrollment.id;
-      result.status = enrollment.status;
-      if (enrollment.status !== EnrollStatus.READY) {
-        throw new Error('Enrollment status is not in READY state');
-      }
-      const issued = await client.cert.renew({ enrollmentId: enrollment.id, ...proof });
-      if (!issued) throw new Error('Error during pickup certificate');
-      result.certType = issued.certType;
-      result.certBody = issued.cert;
-
-      const isSynced = await importIssued(registry, token, profile, result, issued);
-      const certificate = await findArrived(registry, token, result, issued.thumbprintSha256);
-      result.postActionResponse = await runPostActions(certificate, result, profile, isSynced);
+      const arrival = await stayLoggedIn(token, async () => {
+        // Before there is a new key: who can't use the old one needs none.
+        const proof = await old.prove();
+        if (place) keepProof(hksCertId, token, proof);
+        const request = await generateRequest(token, profile, key, hksCertId);
+        const issued = await order(result, profile, request, {
+          request: (csr) => client.cert.enrollForRenewal({ certId: hksCertId, csr, tncAccepted }),
+          issue: (enrollmentId) => client.cert.renew({ enrollmentId, ...proof }),
+        });
+        if (!issued) throw new Error('Enrollment status is not in READY state');
+        return { issued, isSynced: await importIssued(registry, token, profile, result, issued) };
+      });
+      dropProof(hksCertId);
+      const certificate = await findArrived(registry, token, result, arrival.issued.thumbprintSha256);
+      result.postActionResponse = await runPostActions(certificate, result, profile, arrival.isSynced);
       result.success = true;
     });
   });
 }
 
-async function findOld(
-  profile: CertProfileRecord,
-  hksCertId: string,
-): Promise<{ certificate: Certificate; subject: string }> {
+interface Old {
+  subject: string;
+  prove(): Promise<RenewalProof>;
+}
+
+async function findOld(target: BaseToken, profile: CertProfileRecord, hksCertId: string): Promise<Old> {
   const record = await HksCertManager.getInstance().get(hksCertId);
   if (!record) throw new Error('HksCert not found');
   const { hkwCert: certificate, subjectMap } = record;
-  if (!certificate) {
+  const subject = getSubjDnStr(subjectMap);
+  const kept = getProof(hksCertId);
+  if (!kept && !certificate) {
     const place = isSoftwareKS(profile) ? 'software' : 'hardware';
     throw new Error(t(`error.renew-cert-not-found-${place}-token`));
   }
   assertNotRenewed(record);
-  return { certificate, subject: getSubjDnStr(subjectMap) };
+  return { subject, prove: async () => kept ?? prove(target, profile, certificate!) };
 }
 
 function assertNotRenewed(record: Pick<HksCert, 'isRenewed'> | undefined): void {
@@ -91,7 +93,7 @@ async function prove(
   target: BaseToken,
   { x509 }: CertProfileRecord,
   { id, tokenId, keyType }: Certificate,
-): Promise<Omit<RenewRequest, 'enrollmentId'>> {
+): Promise<RenewalProof> {
   const token = tokenId === target.id ? target : TokenManager.getInstance().getToken(tokenId);
   // The profile may ask for another kind of key by now.
   const signAlgo = getSignatureAlgo(keyType, x509.signature?.name ?? '');

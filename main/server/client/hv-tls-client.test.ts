@@ -132,6 +132,6 @@ describe('says what went wrong when', () => {
   ])('$name', async ({ response, error }) => {
     runCmd.mockResolvedValueOnce(response);
     const call = new HvTlsClient({ host: 'localhost' }).get('/p', headers);
-    await expect(call).rejects.toEqual(new Error(error));
+    await expect(call).rejects.toMatchObject({ message: error });
   });
 });

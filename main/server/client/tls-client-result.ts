@@ -3,6 +3,7 @@ import { toLogText } from '../../core/log-text';
 import { Logger } from '../../core/logger';
 import type { CmdResponse } from '../../core/shell-exec';
 import { t } from '../../locales';
+import { RefusalError } from './refusal-error';
 import { UnauthorizedError } from './unauthorized-error';
 
 const log = Logger.getLogger('HvTlsClient');
@@ -73,10 +74,10 @@ function logOutput({ isVerbose }: TlsClientCall, output: object, stderr: string)
 function toError(status: unknown, body: unknown, fallback: string): Error {
   if (hasContent(body)) {
     log.error(`processResult():body=${toLogText(body)}`);
-    return new Error(findMessage(body) || fallback);
+    return new RefusalError(findMessage(body) || fallback, String(status));
   }
   if (status === '401') return new UnauthorizedError();
-  return new Error(status === '404' ? t('error.hkw-web.not-found') : fallback);
+  return new RefusalError(status === '404' ? t('error.hkw-web.not-found') : fallback, String(status));
 }
 
 function hasContent(body: unknown): body is object | string {

@@ -8,6 +8,7 @@ import { WindowContent } from '../../foundation/frame/small-window';
 import { IPCContext, invokeFor } from '../../foundation/ipc-context';
 import type { CertProfile, HksCert } from '../../foundation/records/cert-profile';
 import type { TokenDto } from '../../foundation/records/token-dto';
+import { yubiKeySlots } from '../../foundation/records/yubikey-slots';
 import type { Toast } from '../../foundation/toast-context';
 import { traced } from '../../foundation/traced';
 import { useScreenTools } from '../../foundation/use-screen-tools';
@@ -144,10 +145,6 @@ export function EnrollForm({ type, profiles, allowedTokens, hksCert }: EnrollFor
       form.querySelector<HTMLElement>('[aria-invalid=true]')?.focus();
       return;
     }
-    if (type === 'renew' && !hksCert?.hkwCert) {
-      refuse('renew.cert-not-on-device');
-      return;
-    }
     await whileBusy('operation', () => execute(token));
   });
 
@@ -206,6 +203,12 @@ export function EnrollForm({ type, profiles, allowedTokens, hksCert }: EnrollFor
             selectDisabled={allowedTokens.every((each) => each === token) || !terms.isAccepted}
             onSelectOption={chooseToken}
           />
+          {token?.isYubiKey() && type !== 'resume' && (
+            <PageLevelBanner
+              bannerType="warning"
+              description={t('enroll.yubikey-slot', { slot: nameSlot(profile) })}
+            />
+          )}
           {fields.map((field) => (
             <FieldRow
               key={field.elementId}
@@ -238,3 +241,9 @@ export function EnrollForm({ type, profiles, allowedTokens, hksCert }: EnrollFor
 }
 
 const labelOf = ({ tokenInfo, name }: TokenDto) => tokenInfo.label || name;
+
+/** Where the main process puts the key of the profile. */
+function nameSlot({ policy }: CertProfile): string {
+  const [first, ...others] = yubiKeySlots;
+  return (others.find(({ value }) => value === policy.yubikeySlot) ?? first!).label;
+}

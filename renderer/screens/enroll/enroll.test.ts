@@ -18,6 +18,7 @@ beforeAll(async () => {
 afterAll(() => window?.close());
 beforeEach(() => {
   Object.assign(window.answers, {
+    token: { tokens: exampleTokens },
     userInfo: { userInfos: [user] },
     hello: { version: '1.3.7' },
     reload: {},
@@ -140,19 +141,19 @@ it('keeps to the chosen card: with it pulled out there is no choice, until it or
   expect(window.asked('enroll')).toMatchObject([
     { parameter: { tokenId: 'ETOKEN-0' }, card: { tokenId: 'ETOKEN-0', serialNumber: 'serial of Green' } },
   ]);
-  window.answers.token = { tokens: exampleTokens };
 });
 
-it('does not renew a certificate that is not on this computer', async () => {
-  const hksCerts = [{ id: 'c1', subjectMap: { CN: ['Mara'] }, status: 'VALID' }];
-  window.answers.certProfile = { certProfile: { ...find('Short life'), hksCerts } };
-  await open('Short life', '&type=renew&hksCertId=c1');
-  await waitUntilReady(true);
-  await page.click(SUBMIT);
-  await soon(async () =>
-    expect(await window.textsOf('.toast')).toEqual([expect.stringContaining('not found on this')]),
+it('warns which place of a YubiKey will lose its key', async () => {
+  const yubiKey = { ...card!, id: 'YUBIKEY-0', keyStoreId: 'YUBIKEY', keyStoreName: 'YUBIKEY' };
+  window.answers.token = { tokens: [yubiKey] };
+  const profile = find('Hardware token');
+  const policy = { ...profile.policy, yubikeySlot: 'KeyManagement' };
+  window.answers.certProfile = { certProfile: { ...profile, policy } };
+  await open('Hardware token');
+  await window.expectTexts(
+    '.kit-banner',
+    'Caution: Any existing key and certificate in the slot "Key Management" of the YubiKey will be replaced.',
   );
-  expect(window.asked('renew')).toEqual([]);
 });
 
 it('makes room for the scripts that can run after a recovery', async () => {

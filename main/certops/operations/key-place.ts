@@ -1,0 +1,118 @@
+import { createHash } from 'node:crypto';
+import type { CertProfileRecord } from '../../../common/cert-profile';
+import { ObjectClass } from '../../../platform/cryptoki/constants';
+import type { TokenObject } from '../../../platform/cryptoki/token-object';
+import { BaseCache } from '../../core/cache';
+import type { Certificate } from '../../pki/certificate';
+import type { BaseToken } from '../../token/base-token';
+import { runLocked } from '../../token/ops/locked-work';
+import { yubiKeyObjectId } from '../../token/ops/yubikey-slots';
+import { assertSameCard } from '../../token/same-card';
+import { getSlot } from './key-stores';
+
+/** A key that the program makes in a place, as long as the web service hasn't issued its certificate. */
+interface BegunKey {
+  purpose: string;
+  /** What lay there before, unless it was of an earlier try. */
+  before?: string;
+  /** Absent until the key is made. */
+  publicKey?: string;
+}
+
+const begunKeys = new BaseCache<BegunKey>('begunKeys');
+
+/**
+ * One of the places that a YubiKey has. Each holds one key, and the next one destroys it. So what the program does by
+ * itself takes a place only when nothing is lost by it.
+ */
+export class KeyPlace {
+  private readonly objectId: Buffer;
+  private readonly id: string;
+
+  private constructor(
+    private readonly token: BaseToken,
+    readonly slot: string,
+  ) {
+    this.objectId = yubiKeyObjectId(slot);
+    this.id = `${token.hash} ${slot}`;
+  }
+
+  /** Where the keys of a profile go; other tokens have no places. */
+  static find(token: BaseToken, profile: CertProfileRecord): KeyPlace | undefined {
+    const slot = getSlot(token, profile);
+    return slot === undefined ? undefined : new KeyPlace(token, slot);
+  }
+
+  /**
+   * Whether no key lies here, or the one that is to be replaced, or one that was left of an earlier try.
+   *
+   * @param purpose id of the profile, or of the web service's record of the certificate that is to be renewed
+   */
+  async isFree(purpose: string, replaced?: Certificate): Promise<boolean> {
+    if (findKeys(this.token, this.objectId).length === 0 || this.isLeft(purpose)) return true;
+    const key = replaced && (await this.token.findKeyByCert('public', replaced));
+    return key?.mid === this.objectId.toString('hex');
+  }
+
+  /** Makes a key here, and remembers what for. */
+  async fill<T>(purpose: string, makeKey: () => Promise<T>): Promise<T> {
+    assertSameCard(this.token);
+    const before = this.isLeft(purpose) ? undefined : this.readKey();
+    this.remember({ purpose, before });
+    const outcome = await makeKey();
+    const publicKey = this.readKey();
+    if (publicKey === before) this.settle();
+    else this.remember({ purpose, publicKey });
+    return outcome;
+  }
+
+  /** Removes the key that was made here. Never throws. */
+  async empty(): Promise<void> {
+    if (await removeKeys(this.token, this.objectId)) this.settle();
+  }
+
+  /** The key here counts from now on, or is gone. */
+  settle(): void {
+    begunKeys.remove(this.id);
+    begunKeys.save();
+  }
+
+  private remember(begun: BegunKey): void {
+    begunKeys.set(this.id, begun);
+    begunKeys.save();
+  }
+
+  private isLeft(purpose: string): boolean {
+    const begun = begunKeys.get(this.id);
+    if (begun?.purpose !== purpose) return false;
+    const { publicKey, before } = begun;
+    return publicKey === undefined ? this.readKey() !== before : this.readKey() === publicKey;
+  }
+
+  /** What tells the key here from any other, also while nobody is logged in. */
+  private readKey(): string {
+    const hash = createHash('sha256');
+    for (const key of findKeys(this.token, this.objectId, [ObjectClass.PUBLIC_KEY])) {
+      const { modulus, pointEC } = key.tryGetAttributes(['modulus', 'pointEC']);
+      for (const value of [modulus, pointEC]) if (value) hash.update(value);
+    }
+    return hash.digest('hex');
+  }
+}
+
+/** Removes the keys with this CKA_ID. Never throws: false where the token refuses. */
+export async function removeKeys(token: BaseToken, id: Buffer): Promise<boolean> {
+  const { error } = await runLocked(token, 'removeKeys', async () => {
+    for (const key of findKeys(token, id)) token.crypto?.session.destroy(key);
+  });
+  return error === '';
+}
+
+function findKeys(
+  { crypto }: BaseToken,
+  id: Buffer,
+  types = [ObjectClass.PRIVATE_KEY, ObjectClass.PUBLIC_KEY],
+): TokenObject[] {
+  if (!crypto) throw new Error('Session is not available');
+  return types.flatMap((type) => [...crypto.session.find({ class: type, id })]);
+}

@@ -1,0 +1,86 @@
+import { describe, expect, it, vi } from 'vitest';
+import { PIN, typePins } from '../../../testbed/harness/tokens';
+import type { Override } from '../../../testbed/world/world';
+import { checkLoginSessions } from '../../token/polling';
+import { TokenManager } from '../../token/token-manager';
+import {
+  enroll,
+  logIn,
+  profileNamed,
+  registry,
+  signInOnce,
+  token,
+  withPolicy,
+  world,
+} from './computer.fixture';
+
+vi.mock(import('../../core/library-paths'), () => import('../../../testbed/harness/library-folder'));
+signInOnce('tomas');
+
+const KEPT_BY_SERVICE = 'Email encryption';
+const calls = () => world.calls.filter(({ method }) => method === 'POST').map(({ path }) => path);
+
+describe('Who refuses the PIN', () => {
+  it('loses neither a certificate nor a key that the web service keeps', async () => {
+    await logIn();
+    const { certId } = await enroll(KEPT_BY_SERVICE);
+    await token.deleteCert(certId);
+    await token.logout();
+    typePins();
+    const before = calls();
+    const choice = { tokenId: token.id, profileId: profileNamed(KEPT_BY_SERVICE).id };
+    const hksCertId = world.state.certificates[0]!.record.id;
+    expect(await registry.recover({ ...choice, hksCertId })).toMatchObject({ success: false });
+    expect(await enroll(KEPT_BY_SERVICE)).toMatchObject({ success: false });
+    expect(calls()).toEqual(before);
+  });
+
+  it('is asked only once, however long the web service takes', async () => {
+    await logIn();
+    await token.logout();
+    const { userTypes } = typePins(PIN);
+    const { loginSessionValidity } = token;
+    token.loginSessionValidity = 0;
+    world.overrides = [{ path: '/api/v1/cert/issuance', delayMs: 300 }];
+    const enrolling = enroll('Elliptic curve');
+    await vi.waitFor(() => expect(world.state.enrollments).toHaveLength(1), { timeout: 30_000 });
+    await checkLoginSessions(TokenManager.getInstance());
+    expect(await enrolling).toMatchObject({ success: true, error: '' });
+    expect(userTypes).toHaveLength(1);
+    token.loginSessionValidity = loginSessionValidity;
+  });
+});
+
+describe('The new key of a request', () => {
+  const keys = async () => (await token.crypto!.keyStorage.keys()).length;
+
+  it.each<{ name: string; overrides: Override[]; isApproved?: boolean; isLeft: boolean }>([
+    { name: 'was refused', overrides: [{ path: '/api/v1/cert/enrollment', status: 400 }], isLeft: false },
+    { name: 'never arrived', overrides: [{ path: '/api/v1/cert/enrollment', isDown: true }], isLeft: false },
+    {
+      name: 'somebody may approve, if it has arrived',
+      overrides: [{ path: '/api/v1/cert/enrollment', isDown: true }],
+      isApproved: true,
+      isLeft: true,
+    },
+    { name: 'waits for approval', overrides: [], isApproved: true, isLeft: true },
+    {
+      name: 'got no certificate',
+      overrides: [{ path: '/api/v1/cert/issuance', status: 500 }],
+      isLeft: false,
+    },
+    {
+      name: 'may get its certificate behind a gateway that has given up',
+      overrides: [{ path: '/api/v1/cert/issuance', status: 504 }],
+      isLeft: true,
+    },
+  ])('that $name stays: $isLeft', async ({ overrides, isApproved: manualApproval = false, isLeft }) => {
+    await logIn();
+    const before = await keys();
+    await withPolicy('Elliptic curve', { manualApproval }, async () => {
+      world.overrides = overrides;
+      expect(await enroll('Elliptic curve')).toMatchObject({ success: false });
+    });
+    expect((await keys()) - before).toBe(isLeft ? 2 : 0);
+  });
+});

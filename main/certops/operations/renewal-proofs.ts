@@ -1,0 +1,45 @@
+import type { RenewRequest } from '../../../common/web-service';
+import { BaseCache } from '../../core/cache';
+import type { BaseToken } from '../../token/base-token';
+import { TokenManager } from '../../token/token-manager';
+
+/** Shows the web service that the old certificate's key is here. */
+export type RenewalProof = Omit<RenewRequest, 'enrollmentId'>;
+
+interface KeptProof extends RenewalProof {
+  tokenHash: string;
+}
+
+/** No certificate can be renewed for longer. */
+const LIFETIME_MS = 365 * 86_400_000;
+
+/**
+ * By the web service's record of the certificate. On a token with fixed places the new key destroys the old one, which
+ * could sign no other try.
+ */
+const proofs = new BaseCache<KeptProof>('renewalProofs', LIFETIME_MS);
+
+export function getProof(hksCertId: string): RenewalProof | undefined {
+  const kept = proofs.get(hksCertId);
+  if (!kept) return undefined;
+  const { toBeSignedString, signatureBase64, signatureAlgorithm } = kept;
+  return { toBeSignedString, signatureBase64, signatureAlgorithm };
+}
+
+/** Throws when the proof wouldn't outlive the program: then the old key must stay. */
+export function keepProof(hksCertId: string, { hash: tokenHash }: BaseToken, proof: RenewalProof): void {
+  proofs.set(hksCertId, { ...proof, tokenHash });
+  if (!proofs.save()) throw new Error('The proof of the old key could not be saved');
+}
+
+export function dropProof(hksCertId: string): void {
+  if (!proofs.get(hksCertId)) return;
+  proofs.remove(hksCertId);
+  proofs.save();
+}
+
+/** The token on which the certificate is being renewed, while it is there. */
+export function findTokenOfProof(hksCertId: string): BaseToken | undefined {
+  const kept = proofs.get(hksCertId);
+  return kept ? TokenManager.getInstance().getTokenByHash(kept.tokenHash) : undefined;
+}

@@ -1,0 +1,133 @@
+import { afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import { KeyStoreIds, YubiKeySlot } from '../../../common/enums';
+import { createCryptoki } from '../../../companions/hvswkeystore';
+import { ObjectClass } from '../../../platform/cryptoki/constants';
+import { loadToken, openModule, typePins } from '../../../testbed/harness/tokens';
+import type { Override } from '../../../testbed/world/world';
+import { plugInYubiKey } from '../../../testbed/yubikey/plug-in';
+import { DEFAULT_PIN } from '../../../testbed/yubikey/ykman';
+import { BaseCache } from '../../core/cache';
+import type { BaseToken } from '../../token/base-token';
+import { CertMgmtService } from '../cert-mgmt-service';
+import { enroll, plugIn, posted, registry, signInOnce, withPolicy, world } from './computer.fixture';
+
+vi.mock(import('../../core/library-paths'), () => import('../../../testbed/harness/library-folder'));
+
+signInOnce('tomas');
+
+const HARDWARE = 'Elliptic curve';
+const OTHER = 'Short life';
+const AUTOMATIC = { autoEnroll: true, allowedKeyStores: ['ANY_HARDWARE'] };
+let yubiKey: BaseToken;
+
+beforeAll(async () => {
+  const { library } = plugInYubiKey();
+  const module = openModule(createCryptoki(library), { id: KeyStoreIds.YUBIKEY, removable: true });
+  yubiKey = await loadToken(module, 0);
+});
+
+beforeEach(async () => {
+  await plugIn(yubiKey);
+  typePins(DEFAULT_PIN);
+  await yubiKey.loginByPinPad('test');
+  for (const object of inPlace()) yubiKey.crypto!.session.destroy(object);
+  await registry.load();
+});
+afterEach(() => void vi.useRealTimers());
+
+const inPlace = () => [...yubiKey.crypto!.session.find({ id: Buffer.of(1) })];
+const checkEnrollments = async () => void (await CertMgmtService.getInstance().enrollCheck());
+const titlesFor = (name: string) =>
+  posted.filter(({ messageParm }) => messageParm?.profname === name).map(({ titleId }) => titleId);
+
+/** The error, when the certificate's key doesn't sign. */
+async function sign(thumbprintSha256: string): Promise<string> {
+  const { id } = registry.getCertByThumbPrintSha256(thumbprintSha256)!;
+  return (await yubiKey.sign(id, 'ecdsaWithSha256', 'ECDSA', 'SGVsbG8=')).error;
+}
+
+describe('What the program does by itself', () => {
+  it("leaves the user's own key where it is, and offers him the enrollment", async () => {
+    expect(await enroll(OTHER, yubiKey.id)).toMatchObject({ error: '' });
+    await yubiKey.logout();
+    await withPolicy(HARDWARE, AUTOMATIC, checkEnrollments);
+    expect(titlesFor(HARDWARE)).toEqual(['action.title.enroll-cert']);
+    expect(world.state.enrollments).toHaveLength(1);
+    expect(await sign(world.state.certificates[0]!.record.thumbprintSha256)).toBe('');
+  });
+
+  it('does the same for a key without a certificate', async () => {
+    const slot = YubiKeySlot.Authentication;
+    await yubiKey.generate('PKCS10', 'ECDSA', '256', 'ecdsaWithSha256', false, { slot });
+    const readKeys = () => inPlace().map((key) => key.tryGetAttributes(['pointEC']).pointEC);
+    const before = readKeys();
+    await withPolicy(HARDWARE, AUTOMATIC, checkEnrollments);
+    expect([titlesFor(HARDWARE), readKeys()]).toEqual([['action.title.enroll-cert'], before]);
+  });
+
+  it("puts no profile's key in the place of another one's", async () => {
+    await withPolicy(HARDWARE, AUTOMATIC, () => withPolicy(OTHER, AUTOMATIC, checkEnrollments));
+    expect([...titlesFor(HARDWARE), ...titlesFor(OTHER)].sort()).toEqual([
+      'action.title.enroll-cert',
+      'notice.title.auto-enroll-success',
+    ]);
+    expect(await sign(world.state.certificates[0]!.record.thumbprintSha256)).toBe('');
+  });
+
+  it('tries again where an earlier try has left its key', async () => {
+    await withPolicy(HARDWARE, AUTOMATIC, async () => {
+      world.overrides = [{ path: '/api/v1/cert/issuance', isDown: true }];
+      await checkEnrollments();
+      expect(inPlace()).not.toEqual([]);
+      await yubiKey.logout();
+      world.overrides = [];
+      await checkEnrollments();
+    });
+    expect(titlesFor(HARDWARE)).toEqual([
+      'action.title.auto-enroll-failure',
+      'notice.title.auto-enroll-success',
+    ]);
+  });
+});
+
+describe('A renewal, whose new key takes the place of the old one, succeeds at last', () => {
+  /** Its path begins with that of the call for the certificate. */
+  const request = '/api/v1/cert/renewal-enrollment';
+  const issuance = '/api/v1/cert/renewal';
+
+  /** As the next start of the program finds them. */
+  const keptProofs = () => new BaseCache('renewalProofs').getIds();
+
+  it.each<{ name: string; overrides: Override[]; isKeyLeft: boolean }>([
+    { name: 'the web service goes down', overrides: [{ path: request, isDown: true }], isKeyLeft: false },
+    { name: 'it refuses the request', overrides: [{ path: request, status: 403 }], isKeyLeft: false },
+    {
+      name: 'somebody has to approve it, and refuses',
+      overrides: [{ path: request, body: { id: '1', status: 'PENDING' } }],
+      isKeyLeft: true,
+    },
+    {
+      name: 'the answer with the certificate gets lost',
+      overrides: [{ path: request }, { path: issuance, isDown: true }],
+      isKeyLeft: true,
+    },
+  ])('when $name', async ({ overrides, isKeyLeft }) => {
+    await withPolicy(HARDWARE, AUTOMATIC, async () => {
+      expect(await enroll(HARDWARE, yubiKey.id)).toMatchObject({ error: '' });
+      vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 340 * 86_400_000 });
+      for (let day = 0; day < 2; day++) {
+        world.overrides = overrides;
+        await CertMgmtService.getInstance().renewCheck();
+        expect(titlesFor(HARDWARE).at(-1)).toBe('action.title.auto-renew-failure');
+        const keys = yubiKey.crypto!.session.find({ class: ObjectClass.PRIVATE_KEY, id: Buffer.of(1) });
+        expect(keys).toHaveLength(Number(isKeyLeft));
+      }
+      expect(keptProofs()).toContain(world.state.certificates[0]!.record.id);
+      world.overrides = [];
+      await CertMgmtService.getInstance().renewCheck();
+    });
+    expect(titlesFor(HARDWARE).at(-1)).toBe('notice.title.auto-renew-success');
+    expect(await sign(world.state.certificates[1]!.record.thumbprintSha256)).toBe('');
+    expect(keptProofs()).not.toContain(world.state.certificates[0]!.record.id);
+  });
+});

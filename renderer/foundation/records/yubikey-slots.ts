@@ -1,0 +1,9 @@
+import { YubiKeySlot } from '../../../common/enums';
+
+/** Named as on the key itself, in every language. */
+export const yubiKeySlots = [
+  { value: YubiKeySlot.Authentication, label: 'Authentication' },
+  { value: YubiKeySlot.DigitalSignature, label: 'Digital Signature' },
+  { value: YubiKeySlot.KeyManagement, label: 'Key Management' },
+  { value: YubiKeySlot.CardAuthentication, label: 'Card Authentication' },
+];
