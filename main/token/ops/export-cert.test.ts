@@ -155,7 +155,7 @@ describe('An export', () => {
   });
 
   it.each([
-    { name: 'nobody is logged in', format: 'PKCS12', error: 'Failed to find private key' },
+    { name: 'nobody is logged in', format: 'PKCS12', error: 'No active login session.' },
     { name: 'the format is unknown', format: 'JKS', error: 'Failed to export the given cert' },
   ])('fails where $name', async ({ format, error }) => {
     const token = await makeToken();

@@ -44,6 +44,12 @@ export async function findKeyObject(
   certificate: Certificate,
 ): Promise<TokenObject> {
   const key = await token.findKeyByCert(type, certificate);
+  if (!key && type === 'private') assertLoggedIn(token);
   if (!key) throw new Error(t(`error.${type}-key-not-found`));
   return (await crypto.keyStorage.getItem(key.id)).key;
+}
+
+/** Without a login a token shows no private keys, and one that has locked itself has lost none. */
+export function assertLoggedIn({ crypto }: BaseToken): void {
+  if (crypto?.isLoginRequired && !crypto.isLoggedIn) throw new Error(t('error.no-login-session'));
 }

@@ -7,6 +7,7 @@ import { RSAPrivateKey, RSAPublicKey } from '../../pkcs11/keys/rsa-keys';
 import { SLHDSAPrivateKey, SLHDSAPublicKey } from '../../pkcs11/keys/slh-dsa-keys';
 import type { Certificate } from '../../pki/certificate';
 import type { BaseToken } from '../base-token';
+import { assertLoggedIn } from './locked-work';
 
 const log = Logger.getLogger('BaseToken');
 
@@ -21,6 +22,7 @@ export async function readPrivateKey(token: BaseToken, cert: Certificate): Promi
   if (object && publicKey instanceof ECPublicKey) return readEcKey(object, publicKey);
   if (object && publicKey instanceof MLDSAPublicKey) return readMlDsaKey(object, publicKey);
   if (object && publicKey instanceof SLHDSAPublicKey) return readSlhDsaKey(object, publicKey);
+  assertLoggedIn(token);
   throw notFound();
 }
 

@@ -65,7 +65,7 @@ export async function openCertificateFile(
     password,
   );
   if (success) return { ...source, isVerified: true, certs };
-  const reason = (error || t('import-cert.msg.invalid-file')).replace(/["']/g, '').toLowerCase();
+  const reason = error.replace(/["']/g, '').toLowerCase();
   const isPasswordWrong = PASSWORD_ERRORS.some((marker) => reason.includes(marker));
-  throw new Error(isPasswordWrong ? t('import-cert.msg.pwd-invalid') : reason);
+  throw new Error(t(isPasswordWrong ? 'import-cert.msg.pwd-invalid' : 'import-cert.msg.invalid-file'));
 }
