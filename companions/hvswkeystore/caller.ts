@@ -15,7 +15,7 @@ function isRunning(caller: number): boolean {
   if (process.platform !== 'win32') return process.ppid === caller;
   try {
     return process.kill(caller, 0);
-  } catch {
-    return false;
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code !== 'ESRCH';
   }
 }
