@@ -61,17 +61,39 @@ const isFull = () =>
     throw new Pkcs11Error(CKR.DEVICE_MEMORY, 'C_CreateObject');
   });
 
-describe('A certificate that was issued comes with the next check', () => {
-  it('when the connection broke, also after a new start, and only once', async () => {
-    await loseAnswer();
-    await reloadToken();
-    await check();
-    expect([arrivals(), noticesOf(BY_HAND)]).toEqual([[true], [ARRIVED]]);
-    const { size } = holdings();
-    await check();
-    expect([arrivals(), holdings().size]).toEqual([[true], size]);
-  });
+const POST = 'POST';
 
+it.each<{ step: string; cut: () => unknown }>([
+  {
+    step: 'after its key is made',
+    cut: () => (world.overrides = [{ path: '/api/v1/cert/enrollment', method: POST, isDown: true }]),
+  },
+  {
+    step: 'after the request is sent',
+    cut: () => (world.overrides = [{ path: '/api/v1/cert/enrollment', method: POST, isCut: true }]),
+  },
+  {
+    step: 'after the certificate is issued',
+    cut: () => (world.overrides = [{ path: '/api/v1/cert/issuance', isCut: true }]),
+  },
+  { step: 'during the import', cut: isFull },
+])('an enrollment that ends $step brings one certificate with the next check', async ({ cut }) => {
+  const name = 'Sign-in';
+  cut();
+  expect(await enroll(name)).toMatchObject({ success: false });
+  vi.restoreAllMocks();
+  world.overrides = [];
+  await reloadToken();
+  await check();
+  await check();
+  const records = world.state.certificates.map(({ record }) => record);
+  expect(records.map(({ thumbprintSha256 }) => holdings().get(thumbprintSha256))).toEqual([true]);
+  expect(noticesOf(name)).toEqual([ARRIVED]);
+  const choice = { tokenId: token.id, profileId: profileNamed(name).id, hksCertId: records[0]!.id };
+  expect(await registry.renew(choice)).toMatchObject({ success: true, error: '' });
+});
+
+describe('A certificate that was issued comes with the next check', () => {
   it('when the token is no longer full', async () => {
     const full = isFull();
     expect(await enroll(BY_HAND)).toMatchObject({ success: false });
