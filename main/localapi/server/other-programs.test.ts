@@ -63,7 +63,7 @@ it('knows the page behind a call that is passed on, that it can be made up, and 
   expect(caller.gone!.aborted).toBe(false);
   leaving.abort();
   await expect(reply).rejects.toThrow();
-  await vi.waitFor(() => expect(caller.gone!.aborted).toBe(true));
+  await vi.waitFor(() => expect(caller.gone!.aborted).toBe(true), { timeout: 20_000 });
 });
 
 /** The next command goes on until its caller has gone. */

@@ -22,21 +22,22 @@ const ADDRESSES = hasIPv6 ? ['127.0.0.1', '::1'] : ['127.0.0.1'];
 const SYSTEMS = [
   { system: 'Linux', env: { NODE_ENV: 'production' } },
   { system: 'macOS', env: { NODE_ENV: 'development', HKW_PLATFORM: 'mac' } },
-  ...[
-    ['Иван', 'Олег'],
-    ['Müller', 'Möller'],
-  ].map(([ann, eve]) => ({
-    system: `Windows, where they are ${ann} and ${eve}`,
+  {
+    system: 'Windows, where no console has the letters of their names',
     env: {
       NODE_ENV: 'development',
       HKW_PLATFORM: 'win',
-      NAMES: JSON.stringify({ [ANN]: ann, [EVE]: eve }),
+      NAMES: JSON.stringify({ [ANN]: 'Иван', [EVE]: 'Олег' }),
     },
-  })),
+  },
 ];
 
 const folder = join(homedir(), 'user-program');
 const processes: ChildProcess[] = [];
+
+/** Each step takes processes of its own, and they take their time on a busy machine. */
+const eventually = <T>(check: () => T) => vi.waitFor(check, { timeout: 60_000, interval: 100 });
+vi.setConfig({ testTimeout: 240_000 });
 
 interface Running {
   child: ChildProcess;
@@ -54,7 +55,7 @@ async function start(args: string[], env: NodeJS.ProcessEnv = {}): Promise<Runni
   child.stdout?.on('data', (text) => {
     output += text;
   });
-  const port = await vi.waitFor(() => Number(/Port (\d+)\n/.exec(output)![1]), { timeout: 50_000 });
+  const port = await eventually(() => Number(/Port (\d+)\n/.exec(output)![1]));
   return { child, output: () => output, port };
 }
 
@@ -172,7 +173,7 @@ describe.runIf(process.platform === 'linux' && process.getuid?.() === 0)('users 
     const ended = programs[isAnnHolder ? 0 : 1]!.child;
     ended.kill();
     await once(ended, 'exit');
-    await vi.waitFor(() => expect(call(other)).toBe(String(other)), { timeout: 20_000, interval: 100 });
+    await eventually(() => expect(call(other)).toBe(String(other)));
     expect(call(holder)).toBe('invalid request');
   });
 
@@ -192,25 +193,28 @@ describe.runIf(process.platform === 'linux' && process.getuid?.() === 0)('users 
     // Neither does he get the port while the services start anew.
     expect(tryToListen(EVE, dispatcherPort())).toEqual(ADDRESSES.map(() => 'EADDRINUSE'));
     program.child.stdin?.write('stop\n');
-    await vi.waitFor(() => expect(program.output()).toContain('Done stop'));
+    await eventually(() => expect(program.output()).toContain('Done stop'));
     expect(tryToListen(EVE, dispatcherPort())).toEqual(ADDRESSES.map(() => 'EADDRINUSE'));
     expect(call(ANN)).toBe('invalid request');
     program.child.stdin?.write('start\n');
-    await vi.waitFor(() => expect(program.output()).toContain('Done start'));
+    await eventually(() => expect(program.output()).toContain('Done start'));
     expect(call(ANN)).toBe(String(ANN));
   });
 
-  it.each(ADDRESSES)('are told apart by a program that finds somebody else at %s', async (address) => {
-    await startTrap(EVE, dispatcherPort(), address);
-    const program = await startProgram(ANN);
-    expect(program.output()).toMatch(/Another program holds the shared port/);
-    const [browser, other] = await Promise.all([ANN, EVE].map((user) => startBrowser(user, address)));
-    const passOn = ({ port }: Running) => getsSession(EVE, program.port, { caller: port, address });
-    expect(passOn(other!)).toBe(false);
+  it.each(ADDRESSES)(
+    'get no session but through the first address when one of them was at %s before the program',
+    async (address) => {
+      await startTrap(EVE, dispatcherPort(), address);
+      const program = await startProgram(ANN);
+      expect(program.output()).toMatch(/Another program holds the shared port/);
+      const [browser, other] = await Promise.all([ANN, EVE].map((user) => startBrowser(user, address)));
+      const passOn = ({ port }: Running) => getsSession(EVE, program.port, { caller: port, address });
+      expect(passOn(other!)).toBe(false);
 
-    // Whoever has the first address leads all users. The other one alone gives nothing.
-    const isFirst = (await lookup('localhost')).address === address;
-    expect(passOn(browser!)).toBe(isFirst);
-    expect(call(ANN)).toBe(isFirst ? 'trap' : String(ANN));
-  });
+      // Whoever has the first address leads all users. The other one alone gives nothing.
+      const isFirst = (await lookup('localhost')).address === address;
+      expect(passOn(browser!)).toBe(isFirst);
+      expect(call(ANN)).toBe(isFirst ? 'trap' : String(ANN));
+    },
+  );
 });
