@@ -56,7 +56,8 @@ Halvern\\x20Keyward 900 501   22u  IPv4 0x2      0t0  TCP 127.0.0.1:8900->127.0.
 Safari    4711 501   23u  IPv4 0x4      0t0  TCP 127.0.0.1:52003->127.0.0.1:8900 (ESTABLISHED)
 Safari    4711 501   24u  IPv4 0x4      0t0  TCP 192.168.1.5:52004->203.0.113.7:8900 (ESTABLISHED)
 curl      4714 501   5u   IPv4 0x5      0t0  TCP 127.0.0.1:52005->127.0.0.1:8900 (CLOSE_WAIT)`
-      : 'Safari 4711 501 9u IPv6 0x6 0t0 TCP [::1]:8911 (LISTEN)',
+      : `Safari 4711 501 9u IPv6 0x6 0t0 TCP [::1]:8911 (LISTEN)
+node 4715 502 9u IPv4 0x7 0t0 TCP 192.168.1.5:8911 (LISTEN)`,
   );
 }
 

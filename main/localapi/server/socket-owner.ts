@@ -77,11 +77,7 @@ function listCallers(sharedPort: number): Promise<Socket[]> {
     next = undefined;
     const sockets = await listSockets('Established', [sharedPort]);
     if (sockets.length === 0) throw new Error(`The system names no connection to port ${sharedPort}`);
-    // The same port at any other address is another user's to take, or another computer's.
-    return sockets.filter(
-      ({ near, far }) =>
-        far.port === sharedPort && far.address === near.address && LOOPBACK.includes(near.address),
-    );
+    return sockets.filter(({ near, far }) => far.port === sharedPort && far.address === near.address);
   });
   last = next.catch(() => {});
   return next;
@@ -96,6 +92,7 @@ export function isOwnProgram(name: string): boolean {
   return plain === (Misc.isWin() ? 'Halvern Keyward.exe' : 'Halvern Keyward');
 }
 
+/** The same ports at any other address are another user's to take, or another computer's. */
 const LOOPBACK = ['127.0.0.1', '::1'];
 
 /** Without the brackets, and without the form that an IPv4 address has in a socket for both kinds. */
@@ -108,7 +105,8 @@ function toEnd(address: string, port: string): End {
 /** Those that listen at these ports or are connected to them, and maybe others. */
 async function listSockets(state: State, ports: readonly number[]): Promise<Socket[]> {
   const list = Misc.isWin() ? listOnWindows : Misc.isMac() ? listOnMac : listOnLinux;
-  return (await list(state, ports)).filter((socket) => socket.state === state);
+  const sockets = await list(state, ports);
+  return sockets.filter((socket) => socket.state === state && LOOPBACK.includes(socket.near.address));
 }
 
 const lines = (output: string) => output.trim().split(/\r?\n/).filter(Boolean);
