@@ -11,6 +11,8 @@ export interface Caller {
   readonly origin?: string;
   /** Another program has passed the call on, and can have made up all of it, `origin` too. */
   readonly isForwarded?: boolean;
+  /** The user hasn't been asked whether a key may take another one's place. */
+  readonly sparesKeys?: boolean;
   /** Aborted when nobody waits for the answer any more. */
   readonly gone?: AbortSignal;
   /** The tokens that lay in their places when the request came: by token id, their hashes. */

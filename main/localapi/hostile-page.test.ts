@@ -28,6 +28,7 @@ import { connectSignIn } from '../shell/connect-sign-in';
 import { connectTokens } from '../shell/connect-tokens';
 import { askUser } from '../shell/question-dialog';
 import { joinPem, makeKeyFiles, PASSWORD, writePkcs12 } from '../token/ops/import.fixture';
+import { tokenHooks } from '../token/token-hooks';
 import { TokenManager } from '../token/token-manager';
 import { APIHandler } from './api-handler';
 import { commands } from './commands';
@@ -128,9 +129,14 @@ async function byUser(command: string, parameter?: object): Promise<Reply> {
 }
 
 /** What a page does. A reply outside the session counts too. */
-async function byPage(command: string, parameter?: object): Promise<Reply> {
-  const client = await LocalApiClient.open(address);
-  return client.run(command, parameter).catch(({ message }: Error) => ({ success: false, error: message }));
+async function byPage(
+  command: string,
+  parameter?: object,
+  client = LocalApiClient.open(address),
+): Promise<Reply> {
+  return (await client)
+    .run(command, parameter)
+    .catch(({ message }: Error) => ({ success: false, error: message }));
 }
 
 /** The user's certificates, each with its key. */
@@ -217,8 +223,9 @@ it('leaves the user his keys and his sign-in, whatever it calls, as long as he a
     ['refresh'],
   ];
   expect(new Set(calls.map(([name]) => `/api/v1/${name}`))).toEqual(new Set(commands.keys()));
+  const client = LocalApiClient.open(address);
   for (const [command, parameter] of calls) {
-    const { exported = '' } = await byPage(command, parameter);
+    const { exported = '' } = await byPage(command, parameter, client);
     expect(exported).toBe('');
   }
 
@@ -308,6 +315,26 @@ it('takes a yes for one call, and only for what it was about', async () => {
     allow(window);
   };
   expect(await byPage('exportCert', parameter)).toMatchObject({ success: false, exported: '' });
+});
+
+it('spares the key that the user makes while the page’s call waits for the free place', async () => {
+  origin = STRANGER;
+  const tokenId = 'YUBIKEY-0';
+  const options = { slot: YubiKeySlot.KeyManagement };
+  const key = { keyType: 'ECDSA', keySize: 256, sigAlgo: 'ecdsaWithSHA256', format: 'PKCS10', options };
+  const manager = TokenManager.getInstance();
+  await manager.getToken(tokenId).logout();
+  const generate = vi.spyOn(manager, 'generate');
+  let reply: Promise<Reply> | undefined;
+  const { pinPad } = tokenHooks;
+  vi.spyOn(pinPad, 'loginPinPad').mockImplementationOnce(async (...request) => {
+    reply = byPage('generate', { ...key, tokenId });
+    await vi.waitFor(() => expect(generate).toHaveBeenCalledTimes(2), { timeout: 20_000 });
+    return pinPad.loginPinPad(...request);
+  });
+  await byUser('generate', { ...key, tokenId });
+  expect(await reply).toMatchObject({ success: false, error: 'The user has not allowed this.' });
+  expect(asked).toEqual([]);
 });
 
 it('closes the question when the page has gone', async () => {

@@ -3,7 +3,7 @@ import { isRecord } from '../../../common/is-record';
 import type { Wish } from '../../../common/question';
 import { isRegistrationOption } from '../../../common/token-results';
 import { NotifyManager } from '../../automation/notices/notify-manager';
-import { isKnownAction } from '../../automation/scripts/known-actions';
+import { findUnknown } from '../../automation/scripts/known-actions';
 import { CertMgmtService } from '../../certops/cert-mgmt-service';
 import { getSlot } from '../../certops/operations/key-stores';
 import { ProfileManager } from '../../server/records/profile-manager';
@@ -139,8 +139,7 @@ function aboutRegistration({ option }: Parameter<'registerToken' | 'registerProv
 }
 
 async function aboutActions(actions: ReturnType<typeof toScriptInfo>[]): Promise<Wanted | undefined> {
-  const known = await Promise.all(actions.map(isKnownAction));
-  const unknown = actions.filter((_, position) => !known[position]);
+  const unknown = await findUnknown(actions);
   if (unknown.length === 0) return undefined;
   // The program's own action deletes certificates. The names of scripts are the page's word.
   const isScript = unknown.some(({ type }) => typeof type === 'string');

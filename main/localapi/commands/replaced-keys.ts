@@ -20,17 +20,13 @@ export async function replacesKey(
   if (!hasPlaces && !overwriteExisting) return false;
   const file = await token.processCaAndEeCerts(text(format), text(datab64), text(passwd));
   if (!file.success) throw new Error(file.error);
-  const certificates = [...token.certificates.values()];
-  if (!hasPlaces) {
-    const thumbprints = file.eeCerts.map(({ thumbprintSha256 }) => thumbprintSha256);
-    return certificates.some(({ thumbprintSha256 }) => thumbprints.includes(thumbprintSha256));
-  }
-  if (file.pkcs8) return isPlaceTaken(token, slot);
-  // A key without its certificate is of no use either.
-  const place = placeOf(token, slot);
-  const present = certificates.find(({ mid }) => mid === place);
-  const isSameKey = file.eeCerts.every(({ spkiHash }) => spkiHash === present?.spkiHash);
-  return present !== undefined && !isSameKey && (await token.findKeyByCert('public', present)) !== undefined;
+  const [certificate] = file.eeCerts;
+  if (!certificate) return false;
+  if (!hasPlaces) return (await token.findCertByThumbprint(certificate.thumbprintSha256)) !== undefined;
+  if (!(await isPlaceTaken(token, slot))) return false;
+  // The key there may be waiting for this very certificate. With any other it is of no use any more.
+  const key = file.pkcs8 ? undefined : await token.findKeyByCert('public', certificate);
+  return key?.mid !== placeOf(token, slot);
 }
 
 const placeOf = (token: BaseToken, slot: unknown) => token.generateObjectId(text(slot)).toString('hex');

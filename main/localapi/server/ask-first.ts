@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import { type AnyReply, COMMAND_PATH } from '../../../common/commands';
 import { isRecord } from '../../../common/is-record';
-import { type Caller, currentCaller } from '../../core/caller';
+import { type Caller, currentCaller, runFor } from '../../core/caller';
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
 import { t } from '../../locales';
@@ -33,17 +33,16 @@ export async function askingFirst(
 ): Promise<AnyReply> {
   const question = byCommand.get(command);
   // These commands do nothing without a record.
-  if (!question || !isRecord(parameter) || (await isTrusted(currentCaller()))) return run();
+  const caller = currentCaller();
+  if (!question || !isRecord(parameter) || (await isTrusted(caller))) return run();
   try {
     const wanted = await question.find(parameter);
-    if (wanted) {
-      const { origin, gone } = currentCaller();
-      const { wish, subject } = wanted;
-      const isAllowed = await program.askUser({ wish, subject, asker: nameOf(origin) }, gone);
-      // The yes is for what the user has read, not for what has taken its place since.
-      const isSame = isAllowed && isDeepStrictEqual(await question.find(parameter), wanted);
-      if (!isSame) throw new Error(t('error.not-allowed'));
-    }
+    if (!wanted) return runFor({ ...caller, sparesKeys: true }, run);
+    const { wish, subject } = wanted;
+    const isAllowed = await program.askUser({ wish, subject, asker: nameOf(caller.origin) }, caller.gone);
+    // The yes is for what the user has read, not for what has taken its place since.
+    const isSame = isAllowed && isDeepStrictEqual(await question.find(parameter), wanted);
+    if (!isSame) throw new Error(t('error.not-allowed'));
   } catch (error) {
     return { success: false, command, error: Misc.getErrMsg(error), ...question.refused };
   }

@@ -4,6 +4,8 @@ import { Logger } from '../../core/logger';
 import { t } from '../../locales';
 import type { Certificate } from '../../pki/certificate';
 import type { BaseToken } from '../base-token';
+import { spareKey } from './spare-key';
+import { isMadeByYubico } from './yubikey-slots';
 
 const log = Logger.getLogger('BaseToken');
 
@@ -49,6 +51,7 @@ export async function installPrivateKey(
   const isHW = token.keyStoreType === 'HWToken';
   const objectId = objId ?? token.generateObjectId(options.slot);
   const isStrong = options.strongKeyProtection ?? false;
+  if (isMadeByYubico(token.slotInfo)) spareKey(session, objectId);
   try {
     if (await token.importPrivateKey(session, objectId, pkcs8, extractable, isHW, isStrong)) return;
   } catch (error) {
