@@ -39,6 +39,8 @@ vi.mock(import('../../platform/cryptoki/load'), async (original) =>
   (await import('../../testbed/harness/load-from-sources')).loadFromSources(original),
 );
 vi.mock(import('../core/library-paths'), () => import('../../testbed/harness/library-folder'));
+// The computer of the user has much to do before he is signed in and has his keys.
+vi.setConfig({ testTimeout: 180_000, hookTimeout: 180_000 });
 vi.stubEnv('NODE_ENV', 'development');
 vi.stubEnv('HKW_PLATFORM', 'mac');
 vi.stubEnv('PATH', join(import.meta.dirname, '../../testbed/mac-tools') + delimiter + process.env.PATH);

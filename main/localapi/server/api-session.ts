@@ -26,8 +26,9 @@ const LIFETIME_MS = 300_000;
 
 const INITIALIZE = `${COMMAND_PATH}initialize`;
 
-/** These learn who asks. */
-const COMMANDS_WITH_CONTEXT = ['postscript', 'postactions', 'certificate'].map((name) => COMMAND_PATH + name);
+/** These learn who asks. The first one also without any other parameter. */
+const LIST = `${COMMAND_PATH}certificate`;
+const COMMANDS_WITH_CONTEXT = [LIST, `${COMMAND_PATH}postscript`, `${COMMAND_PATH}postactions`];
 
 export enum SessionStatus {
   NEW,
@@ -160,7 +161,7 @@ function callerOf({ headers, socket }: Request, res: Response): Caller {
 }
 
 function withContext(command: string, parameter: unknown, req: Request): unknown {
-  const given = parameter ?? {};
+  const given = parameter ?? (command === LIST ? {} : undefined);
   if (!COMMANDS_WITH_CONTEXT.includes(command) || !isRecord(given)) return parameter;
   const options = isRecord(given.options) ? given.options : {};
   return { ...given, options: { ...options, requestContext: requestContextOf(req.headers) } };

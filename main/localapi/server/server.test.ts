@@ -174,6 +174,17 @@ it('keeps the keys that a page replaces by those of a backup, whatever it asks f
   expect(readdirSync(BKUP_DIR)).toEqual([expect.stringMatching(/^HVL-\d{8}\.zip$/)]);
 });
 
+it.each([
+  { command: 'signin', error: 'a required parameter is missing' },
+  { command: 'restoreToken', error: 'a required parameter is missing' },
+  { command: 'postscript', error: 'a required parameter is missing' },
+  { command: 'login', parameter: { tokenId: 'X-0', pin: PIN }, error: 'No token found for X-0' },
+])('answers "$command" with $parameter inside the session', async ({ command, parameter, error }) => {
+  const client = await LocalApiClient.open(address);
+  const reply = { success: false, command: `/api/v1/${command}`, error: expect.stringContaining(error) };
+  expect(await client.run(command, parameter)).toMatchObject(reply);
+});
+
 it('answers what it can not open without saying why', async () => {
   const { sessionId: authorization } = await LocalApiClient.shakeHands(address);
   const sealed = { nonce: 'AAAA', payload: Buffer.alloc(80).toString('base64') };
