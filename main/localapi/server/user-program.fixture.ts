@@ -15,6 +15,14 @@ import { APIService } from './api-service';
 const userId = Number(process.argv[2]);
 const names: Record<string, string> = JSON.parse(process.env.NAMES ?? '{}');
 
+/** Each user has one process, whose id is his own. */
+const tasks = Object.entries(names).map(([id, name]) => ({
+  pid: Number(id),
+  program: basename(process.execPath),
+  user: `DESK\\${name}`,
+  title: 'A "quoted" page',
+}));
+
 Object.assign(process.env, { USERDOMAIN: 'DESK', USERNAME: names[userId] });
 ShellExec.getInstance().runCmd = async (command) => {
   const stdout =
@@ -25,13 +33,6 @@ ShellExec.getInstance().runCmd = async (command) => {
         : getNetTcpConnection(command, (user) => user);
   return { success: true, error: '', stdout };
 };
-/** Each user has one process, whose id is his own. */
-const tasks = Object.entries(names).map(([id, name]) => ({
-  pid: Number(id),
-  program: basename(process.execPath),
-  user: `DESK\\${name}`,
-  title: 'A "quoted" page',
-}));
 
 Logger.getInstance().setTarget({ level: 'warn', write: (_level, _name, line) => console.log(line) });
 const nothing = { reloadDashboard: async () => {}, askUser: async () => false };
