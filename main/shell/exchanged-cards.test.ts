@@ -92,6 +92,12 @@ describe('A dialog that was opened for one card', () => {
     expect(reader.read('Card B')).toEqual(before);
   });
 
+  it('finds none in its place that bears the same label', async () => {
+    reader.insert('Card B');
+    const nothing = { success: false, error: EXCHANGED, tokenId: '' };
+    expect(await manager.resetPIN('ETOKEN-0', SO_PIN, NEW_PIN, 'Card B')).toEqual(nothing);
+  });
+
   it('resets the PIN of that card while it is there', async () => {
     expect(await result(askForCardA(reset()))).toMatchObject({ success: true, error: '' });
     expect(await manager.verifyPIN('ETOKEN-0', NEW_PIN)).toEqual({ success: true, error: '' });

@@ -12,6 +12,7 @@ import { t } from '../locales';
 import type { BaseToken } from './base-token';
 import { HVLToken } from './kinds/hvl-token';
 import { failed, succeeded } from './outcome';
+import { assertSameCard } from './same-card';
 import { tokenHooks } from './token-hooks';
 import type { TokenManager } from './token-manager';
 
@@ -50,6 +51,8 @@ export async function resetPIN(
   keyAlgo?: string,
 ): Promise<ResetPinResult & RestoreResult> {
   const token = manager.getToken(tokenId);
+  // Already here: another card of this label would be found below, and its owner told of certificates that he lost.
+  assertSameCard(token);
   const newLabel = chooseLabel(token, label);
   const result = await token.resetPIN(sopin, pin, newLabel, keyAlgo);
   return { ...result, ...(await findReloaded(manager, token, newLabel, result.error)) };
