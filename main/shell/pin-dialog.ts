@@ -86,6 +86,7 @@ export class PINDialog {
     const caller = currentCaller();
     const token = tokenOfSlot(this.session.slot);
     if (caller.gone?.aborted || this.wasRefused(token, caller)) return true;
+    assertSameCard(token);
     // Since the token was loaded, wrong PINs may have locked it.
     this.token.update();
     if (caller.kind === 'schedule' && this.isLocked) throw new Error(this.lockedText);

@@ -190,7 +190,7 @@ export class TokenManager extends TokenRegistry {
     return whole;
   }
 
-  resetPIN(
+  async resetPIN(
     tokenId: string,
     sopin: string,
     pin: string,
@@ -198,9 +198,12 @@ export class TokenManager extends TokenRegistry {
     keyAlgo?: string,
   ): Promise<ResetPinResult & RestoreResult> {
     const shown = { tokenId, label, keyAlgo, ...masked({ sopin, pin }) };
-    return this.run('resetPIN', shown, FAILED_WITH_ID, () =>
+    const result = await this.run('resetPIN', shown, FAILED_WITH_ID, () =>
       operations.resetPIN(this, tokenId, sopin, pin, label, keyAlgo),
     );
+    // A token of the software key store has another serial number from now on.
+    if (result.tokenId) this.sendUpdate();
+    return result;
   }
 
   importCert(tokenId: string, ...args: Arguments<'importCert'>): Promise<ImportResult> {
@@ -264,12 +267,17 @@ export class TokenManager extends TokenRegistry {
     );
   }
 
-  restoreToken(tokenId: string, ...backup: Parameters<BaseToken['restoreToken']>): Promise<RestoreResult> {
+  async restoreToken(
+    tokenId: string,
+    ...backup: Parameters<BaseToken['restoreToken']>
+  ): Promise<RestoreResult> {
     const [, sopin, pin, pswd, archive] = backup;
     const shown = { tokenId, archive, ...masked({ sopin, pin, pswd }) };
-    return this.run('restoreToken', shown, FAILED_WITH_ID, () =>
+    const result = await this.run('restoreToken', shown, FAILED_WITH_ID, () =>
       operations.restoreToken(this, tokenId, ...backup),
     );
+    if (result.success) this.sendUpdate();
+    return result;
   }
 
   registerProvider(option: RegistrationOption): Promise<Result> {
