@@ -23,6 +23,7 @@ export interface CertificateCommands {
     },
     ImportResult
   >;
+  /** `importCA` holds the SHA-256 thumbprints of the CA certificates to take along, or their serials. */
   exportCert: Command<
     {
       tokenId: string;

@@ -14,6 +14,7 @@ import { deletedCerts } from '../server/records/deleted-certs';
 import type { BaseToken } from '../token/base-token';
 import { TokenManager } from '../token/token-manager';
 import { CertManager } from './cert-manager';
+import { findAuthorities } from './find-authorities';
 import { beginCheck } from './operations/turns';
 import { PeriodicCheck } from './service/periodic-check';
 import * as profiles from './service/profiles';
@@ -94,12 +95,13 @@ export class CertMgmtService extends Service {
     format: string,
     certId: string,
     passwd: string,
-    importCA?: string[],
+    importCA: string[] = [],
     encAlgo?: string,
   ): Promise<ExportResult> {
     const certificate = this.get(certId, tokenId);
     if (!certificate) return { success: false, error: t('error.cert-not-exist'), exported: '' };
-    return this.tokens.exportCert(tokenId, format, certificate.pem, passwd, importCA, encAlgo);
+    const authorities = findAuthorities(certificate, importCA, this.registry.getAll()).map(({ pem }) => pem);
+    return this.tokens.exportCert(tokenId, format, certificate.pem, passwd, authorities, encAlgo);
   }
 
   encrypt(tokenId: string, ...request: Parameters<BaseToken['encrypt']>): Promise<DataResult> {

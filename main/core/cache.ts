@@ -63,7 +63,8 @@ export class BaseCache<T extends object = Record<string, unknown>> {
   }
 
   get(id: string): Cached<T> | null {
-    this.clean();
+    this.load();
+    this.cleanItem(id);
     const item = this.cachedItems.get(id);
     return item ? parseItem<T>(item) : null;
   }
@@ -74,13 +75,13 @@ export class BaseCache<T extends object = Record<string, unknown>> {
   }
 
   set(id: string, object: T): void {
-    this.clean();
+    this.load();
     const data = Buffer.from(JSON.stringify(object)).toString('base64');
     this.cachedItems.set(id, { id, data, date: Date.now() });
   }
 
   remove(id: string): void {
-    this.clean();
+    this.load();
     this.cachedItems.delete(id);
   }
 
@@ -116,14 +117,16 @@ export class BaseCache<T extends object = Record<string, unknown>> {
 
   clean(): void {
     this.load();
-    const now = Date.now();
-    for (const [id, item] of this.cachedItems) {
-      // From a day on which the clock ran ahead: it would outlive all others.
-      if (item.date > now) item.date = now;
-      if (this.keepsExpired || !this.isExpired(id)) continue;
-      log.debug(`clean():[${this.label}]remove cache = ${id}`);
-      this.cachedItems.delete(id);
-    }
+    for (const id of this.cachedItems.keys()) this.cleanItem(id);
+  }
+
+  private cleanItem(id: string): void {
+    const item = this.cachedItems.get(id);
+    // From a day on which the clock ran ahead: it would outlive all others.
+    if (item) item.date = Math.min(item.date, Date.now());
+    if (this.keepsExpired || !this.isExpired(id)) return;
+    log.debug(`clean():[${this.label}]remove cache = ${id}`);
+    this.cachedItems.delete(id);
   }
 
   encrypt(text: string): string {

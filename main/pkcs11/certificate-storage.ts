@@ -8,6 +8,7 @@ import { CryptoCertificate, ParserError } from './crypto-certificate';
 import type { RequestedAlgorithm } from './crypto-key';
 import { logged } from './logged';
 import { Pkcs11Object } from './pkcs11-object';
+import { readObject } from './read-object';
 import { X509Certificate } from './x509-certificate';
 import { REQUEST_LABEL, X509CertificateRequest } from './x509-certificate-request';
 
@@ -24,20 +25,13 @@ type StoredCertificate = X509Certificate | X509CertificateRequest;
 export class CertificateStorage {
   constructor(readonly crypto: Crypto) {}
 
-  /** An object that can't be read doesn't hide the others. */
+  /** An object that can't be read doesn't hide the others. Throws when the token doesn't answer. */
   async keys(): Promise<string[]> {
     return logged(log, 'keys', () => {
       log.info(`keys():uuid = ${this.crypto.uuid}`);
-      const ids: string[] = [];
-      for (const object of this.findAll()) {
-        try {
-          const id = CryptoCertificate.getID(object);
-          log.info(`keys():id = ${id}`);
-          ids.push(id);
-        } catch (error) {
-          log.error(`keys(): error = ${error}`);
-        }
-      }
+      const ids = this.findAll()
+        .map((object) => readObject(this.crypto.session, () => CryptoCertificate.getID(object)))
+        .filter((id) => id !== undefined);
       log.info(`keys():Number of certificates = ${ids.length}`);
       return ids;
     });

@@ -34,8 +34,8 @@ export abstract class CryptoCertificate<T extends Parsed = Parsed> extends Pkcs1
 
   /** Kind, "-", object handle in hex, "-", CKA_ID or CKA_OBJECT_ID in hex: its name in the whole program. */
   static getID(object: TokenObject): string {
-    const { certType, id, objectId } = object.tryGetAttributes(['certType', 'id', 'objectId']);
-    const objectClass = object.class;
+    const said = object.tryGetAttributes(['class', 'id', 'certType', 'objectId']);
+    const { class: objectClass, certType, id, objectId } = said;
     const isX509 = objectClass === ObjectClass.CERTIFICATE && certType === CKC.X_509;
     const identifier = isX509 ? id : objectClass === ObjectClass.DATA ? objectId : undefined;
     if (!identifier) throw new Error('Unsupported PKCS#11 object');

@@ -1,6 +1,7 @@
 import * as core from 'webcrypto-core';
 import { ObjectClass } from '../../platform/cryptoki/constants';
-import type { TokenObject } from '../../platform/cryptoki/token-object';
+import type { AttributeName } from '../../platform/cryptoki/template';
+import { PrivateKeyObject, PublicKeyObject, type TokenObject } from '../../platform/cryptoki/token-object';
 
 /** What is known of a key beyond the WebCrypto members: where it lies, and what its kind adds. */
 interface CryptoKeyAlgorithm extends Algorithm {
@@ -27,9 +28,45 @@ export const KEY_CLASSES = {
   secret: ObjectClass.SECRET_KEY,
 } as const;
 
-function kindOf(object: TokenObject): keyof typeof KEY_CLASSES | undefined {
+type KeyKind = keyof typeof KEY_CLASSES;
+
+function kindOf(object: TokenObject): KeyKind | undefined {
+  if (object instanceof PrivateKeyObject) return 'private';
+  if (object instanceof PublicKeyObject) return 'public';
   const objectClass = object.class;
   return (['private', 'public', 'secret'] as const).find((kind) => KEY_CLASSES[kind] === objectClass);
+}
+
+/** What all keys have comes first: some devices stop at the first attribute that a key lacks. */
+const COMMON = ['id', 'keyType', 'token', 'label'] as const;
+const ATTRIBUTES = {
+  private: [
+    ...COMMON,
+    ...(['sign', 'decrypt', 'unwrap', 'derive', 'sensitive', 'extractable', 'alwaysAuth'] as const),
+    ...(['modulus', 'publicExponent', 'paramsEC'] as const),
+  ],
+  public: [
+    ...COMMON,
+    ...(['verify', 'encrypt', 'wrap'] as const),
+    ...(['modulus', 'publicExponent', 'paramsEC'] as const),
+  ],
+  secret: [
+    ...COMMON,
+    ...(['sign', 'verify', 'encrypt', 'decrypt', 'wrap', 'unwrap', 'derive'] as const),
+    ...(['sensitive', 'extractable', 'valueLen'] as const),
+  ],
+} satisfies Record<KeyKind, AttributeName[]>;
+
+/** What a key object says of itself. */
+export type KeyDescription = { kind: KeyKind } & ReturnType<
+  typeof TokenObject.prototype.tryGetAttributes<(typeof ATTRIBUTES)[KeyKind][number]>
+>;
+
+/** In one call: on a full token each one more counts. */
+export function describeKey(object: TokenObject): KeyDescription {
+  const kind = kindOf(object);
+  if (!kind) throw new core.CryptoError(`Wrong incoming session object '${className(object)}'`);
+  return { kind, ...object.tryGetAttributes<(typeof ATTRIBUTES)[KeyKind][number]>(ATTRIBUTES[kind]) };
 }
 
 /** A key object of a token as a WebCrypto key. */
@@ -45,29 +82,24 @@ export class CryptoKey extends core.CryptoKey {
     readonly p11Object: TokenObject,
     algorithm: RequestedAlgorithm,
     usages?: KeyUsage[],
+    said = describeKey(p11Object),
   ) {
     super();
-    const type = kindOf(p11Object);
-    if (!type) throw new core.CryptoError(`Wrong incoming session object '${className(p11Object)}'`);
-    const optional = p11Object.tryGetAttributes(['label', 'token', 'sensitive', 'extractable']);
-    this.type = type;
-    this.extractable = type === 'public' || (optional.extractable ?? false);
-    this.usages = this.readUsages();
-    this.algorithm = {
-      ...algorithm,
-      label: optional.label ?? '',
-      sensitive: type !== 'public' && (optional.sensitive ?? false),
-      token: optional.token ?? false,
-    };
-    this.id = CryptoKey.getID(p11Object);
-    if (usages) this.usages = usages;
-    this.onAssign();
+    const { kind, id, label = '', token = false, sensitive = false, extractable = false } = said;
+    if (!id) throw new Error('The key has no CKA_ID');
+    this.type = kind;
+    this.extractable = kind === 'public' || extractable;
+    if (kind === 'private') this.alwaysAuthenticate = said.alwaysAuth ?? false;
+    this.usages = usages ?? allowedUsages(said);
+    this.algorithm = { ...algorithm, label, sensitive: kind !== 'public' && sensitive, token };
+    this.id = toKeyId(kind, p11Object, id);
+    this.onAssign(said);
   }
 
   static getID(object: TokenObject): string {
     const kind = kindOf(object);
     if (!kind) throw new Error(`Unsupported Object type '${className(object)}'`);
-    return [kind, object.handle.toString('hex'), object.getAttribute('id').toString('hex')].join('-');
+    return toKeyId(kind, object, object.getAttribute('id'));
   }
 
   get key(): TokenObject {
@@ -79,47 +111,25 @@ export class CryptoKey extends core.CryptoKey {
     return { algorithm, type, usages, extractable };
   }
 
-  /** The last step of construction: subclasses read what their kind adds to `algorithm`. */
-  protected onAssign(): void {}
+  /** The last step of construction: subclasses take what their kind adds to `algorithm`. */
+  protected onAssign(_said: KeyDescription): void {}
+}
 
-  private readUsages(): KeyUsage[] {
-    const allowed = (usages: [flag: boolean, ...names: KeyUsage[]][]) =>
-      usages.flatMap(([flag, ...names]) => (flag ? names : []));
-    switch (this.type) {
-      case 'public': {
-        const { encrypt, verify, wrap } = this.p11Object.getAttributes(['encrypt', 'verify', 'wrap']);
-        return allowed([
-          [encrypt, 'encrypt'],
-          [verify, 'verify'],
-          [wrap, 'wrapKey'],
-        ]);
-      }
-      case 'private': {
-        const names = ['alwaysAuth', 'decrypt', 'derive', 'sign', 'unwrap'] as const;
-        const { alwaysAuth, decrypt, derive, sign, unwrap } = this.p11Object.getAttributes([...names]);
-        this.alwaysAuthenticate = alwaysAuth;
-        return allowed([
-          [decrypt, 'decrypt'],
-          [derive, 'deriveKey', 'deriveBits'],
-          [sign, 'sign'],
-          [unwrap, 'unwrapKey'],
-        ]);
-      }
-      case 'secret': {
-        const names = ['sign', 'verify', 'encrypt', 'decrypt', 'wrap', 'unwrap', 'derive'] as const;
-        const flags = this.p11Object.getAttributes([...names]);
-        return allowed([
-          [flags.sign, 'sign'],
-          [flags.verify, 'verify'],
-          [flags.encrypt, 'encrypt'],
-          [flags.decrypt, 'decrypt'],
-          [flags.wrap, 'wrapKey'],
-          [flags.unwrap, 'unwrapKey'],
-          [flags.derive, 'deriveKey', 'deriveBits'],
-        ]);
-      }
-    }
-  }
+function toKeyId(kind: KeyKind, { handle }: TokenObject, ckaId: Buffer): string {
+  return [kind, handle.toString('hex'), ckaId.toString('hex')].join('-');
+}
+
+function allowedUsages(said: KeyDescription): KeyUsage[] {
+  const names: [flag: boolean | undefined, ...names: KeyUsage[]][] = [
+    [said.encrypt, 'encrypt'],
+    [said.decrypt, 'decrypt'],
+    [said.derive, 'deriveKey', 'deriveBits'],
+    [said.sign, 'sign'],
+    [said.verify, 'verify'],
+    [said.wrap, 'wrapKey'],
+    [said.unwrap, 'unwrapKey'],
+  ];
+  return names.flatMap(([flag, ...usages]) => (flag ? usages : []));
 }
 
 function className(object: TokenObject): string {

@@ -1,6 +1,5 @@
-import { KeyType, ObjectClass } from '../../platform/cryptoki/constants';
-import type { TokenObject } from '../../platform/cryptoki/token-object';
-import type { RequestedAlgorithm } from './crypto-key';
+import { KeyType } from '../../platform/cryptoki/constants';
+import type { KeyDescription, RequestedAlgorithm } from './crypto-key';
 
 /** An algorithm as WebCrypto callers give it: a name, or a record whose hash may itself be a name. */
 export type AlgorithmArgument = string | (Omit<RequestedAlgorithm, 'hash'> & { hash?: AlgorithmIdentifier });
@@ -15,32 +14,21 @@ export function prepareAlgorithm(algorithm: AlgorithmArgument): RequestedAlgorit
 const SHA_256 = { name: 'SHA-256' };
 
 /** What a key is for when the caller doesn't say. */
-export function defaultAlgorithm(object: TokenObject): RequestedAlgorithm {
-  const keyType = object.getAttribute('keyType');
+export function defaultAlgorithm({ keyType, sign, verify }: KeyDescription): RequestedAlgorithm {
+  const canSign = sign || verify;
   switch (keyType) {
     case KeyType.RSA:
-      return { name: canSign(object) ? 'RSASSA-PKCS1-v1_5' : 'RSA-OAEP', hash: SHA_256 };
+      return { name: canSign ? 'RSASSA-PKCS1-v1_5' : 'RSA-OAEP', hash: SHA_256 };
     case KeyType.EC:
-      return { name: canSign(object) ? 'ECDSA' : 'ECDH' };
+      return { name: canSign ? 'ECDSA' : 'ECDH' };
     case KeyType.GENERIC_SECRET:
     case KeyType.AES:
-      return { name: canSign(object) ? 'HMAC' : 'AES-CBC' };
+      return { name: canSign ? 'HMAC' : 'AES-CBC' };
     case KeyType.ML_DSA:
       return { name: 'ML-DSA' };
     case KeyType.SLH_DSA:
       return { name: 'SLH-DSA' };
     default:
-      throw new Error(`Unsupported type of key '${KeyType[keyType] ?? keyType}'`);
-  }
-}
-
-function canSign(object: TokenObject): boolean {
-  switch (object.class) {
-    case ObjectClass.PRIVATE_KEY:
-      return object.getAttribute('sign');
-    case ObjectClass.PUBLIC_KEY:
-      return object.getAttribute('verify');
-    default:
-      return object.getAttribute('sign') || object.getAttribute('verify');
+      throw new Error(`Unsupported type of key '${KeyType[keyType ?? -1] ?? keyType}'`);
   }
 }

@@ -1,7 +1,8 @@
 import { fromBER, ObjectIdentifier } from 'asn1js';
 import * as core from 'webcrypto-core';
 import type { TokenObject } from '../../platform/cryptoki/token-object';
-import { CryptoKey, type RequestedAlgorithm } from './crypto-key';
+import { CryptoKey, describeKey, type KeyDescription, type RequestedAlgorithm } from './crypto-key';
+import { defaultAlgorithm } from './key-algorithm';
 
 /** The kinds of keys, and what each reads from its object where the caller hasn't given it. */
 
@@ -9,8 +10,7 @@ import { CryptoKey, type RequestedAlgorithm } from './crypto-key';
 const EXPONENT_BYTES = 3;
 
 export class RsaCryptoKey extends CryptoKey {
-  protected override onAssign(): void {
-    const { modulus, publicExponent } = this.p11Object.tryGetAttributes(['modulus', 'publicExponent']);
+  protected override onAssign({ modulus, publicExponent }: KeyDescription): void {
     // Some tokens keep the modulus with the sign byte of a DER INTEGER.
     const start = modulus?.findIndex((byte) => byte !== 0) ?? 0;
     this.algorithm.modulusLength ??= (modulus?.subarray(start).length ?? 0) * 8;
@@ -19,9 +19,8 @@ export class RsaCryptoKey extends CryptoKey {
 }
 
 export class EcCryptoKey extends CryptoKey {
-  protected override onAssign(): void {
+  protected override onAssign({ paramsEC }: KeyDescription): void {
     if (this.algorithm.namedCurve) return;
-    const { paramsEC } = this.p11Object.tryGetAttributes(['paramsEC']);
     const parameters = paramsEC && fromBER(paramsEC).result;
     // Other parameters than a curve's name are valid, but they name no curve.
     if (!(parameters instanceof ObjectIdentifier)) return;
@@ -31,8 +30,8 @@ export class EcCryptoKey extends CryptoKey {
 }
 
 class SecretCryptoKey extends CryptoKey {
-  protected override onAssign(): void {
-    this.algorithm.length = this.p11Object.getAttribute('valueLen') * 8;
+  protected override onAssign({ valueLen = 0 }: KeyDescription): void {
+    this.algorithm.length = valueLen * 8;
   }
 }
 export class HmacCryptoKey extends SecretCryptoKey {}
@@ -50,12 +49,14 @@ const KIND_BY_ALGORITHM: Record<string, typeof CryptoKey> = {
   'AES-GCM': AesCryptoKey,
 };
 
-/** A key of the kind that its algorithm asks for. */
+/** A key of the kind that its algorithm asks for. Without one it is what the key seems to be for. */
 export function createCryptoKey(
   object: TokenObject,
-  algorithm: RequestedAlgorithm,
+  requested?: RequestedAlgorithm,
   usages?: KeyUsage[],
 ): CryptoKey {
+  const said = describeKey(object);
+  const algorithm = requested ?? defaultAlgorithm(said);
   const Kind = KIND_BY_ALGORITHM[algorithm.name.toUpperCase()] ?? CryptoKey;
-  return new Kind(object, algorithm, usages);
+  return new Kind(object, algorithm, usages, said);
 }

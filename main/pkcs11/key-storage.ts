@@ -1,14 +1,13 @@
 import * as core from 'webcrypto-core';
-import { CKR } from '../../platform/cryptoki/constants';
-import { Pkcs11Error } from '../../platform/cryptoki/error';
 import type { AttributeTemplate } from '../../platform/cryptoki/template';
-import { TokenObject } from '../../platform/cryptoki/token-object';
+import { objectTypes, TokenObject } from '../../platform/cryptoki/token-object';
 import { Logger } from '../core/logger';
 import type { Crypto } from './crypto';
 import { CryptoKey, KEY_CLASSES } from './crypto-key';
-import { type AlgorithmArgument, defaultAlgorithm, prepareAlgorithm } from './key-algorithm';
+import { type AlgorithmArgument, prepareAlgorithm } from './key-algorithm';
 import { createCryptoKey } from './key-kinds';
 import { logged } from './logged';
+import { readObject } from './read-object';
 
 const log = Logger.getLogger('KeyStorage');
 
@@ -20,33 +19,23 @@ export class KeyStorage {
 
   /** The ids of all key objects, also of those that the program can't use. */
   async keys(): Promise<string[]> {
-    return logged(log, 'keys', () => {
-      const ids: string[] = [];
-      this.forEachObject((object) => ids.push(CryptoKey.getID(object)));
-      return ids;
-    });
+    return logged(log, 'keys', () => this.readAll(CryptoKey.getID));
   }
 
   /** All keys that the program can use, or those with one CKA_ID, in hex. */
   async keymap(ckaId?: string): Promise<Map<string, CryptoKey>> {
     return logged(log, 'keymap', () => {
-      const keys = new Map<string, CryptoKey>();
-      this.forEachObject(
-        (object) => {
-          const key = createCryptoKey(object.toTyped(), defaultAlgorithm(object));
-          keys.set(key.id, key);
-        },
-        ckaId === undefined ? {} : { id: Buffer.from(ckaId, 'hex') },
-      );
-      log.info(`keymap():Number of keys = ${keys.size}`);
-      return keys;
+      const wanted = ckaId === undefined ? {} : { id: Buffer.from(ckaId, 'hex') };
+      const keys = this.readAll((object) => createCryptoKey(object), wanted);
+      log.info(`keymap():Number of keys = ${keys.length}`);
+      return new Map(keys.map((key) => [key.id, key]));
     });
   }
 
   /** The key with this id alone; none when it is gone. */
   async keymapOf(id: string): Promise<Map<string, CryptoKey>> {
     const object = this.getItemById(id);
-    return new Map(object ? [[id, createCryptoKey(object, defaultAlgorithm(object))]] : []);
+    return new Map(object ? [[id, createCryptoKey(object)]] : []);
   }
 
   /** Given usages and a given extractable flag replace those of the token. */
@@ -66,8 +55,7 @@ export class KeyStorage {
     const object = this.getItemById(id);
     if (!object) throw new Error(`The key storage item ${id} was not found`);
     const usages = rest.at(-1) as KeyUsage[] | undefined;
-    const wanted = algorithm ? prepareAlgorithm(algorithm) : defaultAlgorithm(object);
-    const key = createCryptoKey(object, wanted, usages);
+    const key = createCryptoKey(object, algorithm ? prepareAlgorithm(algorithm) : undefined, usages);
     if (typeof rest[0] === 'boolean') key.extractable = rest[0];
     return key;
   }
@@ -116,28 +104,16 @@ export class KeyStorage {
     for (const object of objects) session.destroy(object);
   }
 
-  /** A key that can't be read or used doesn't hide those after it, unless the device itself fails. */
-  private forEachObject(work: (object: TokenObject) => void, wanted: AttributeTemplate = {}): void {
+  /** A key that can't be read or used doesn't hide the others. Throws when the token doesn't answer. */
+  private readAll<T>(read: (object: TokenObject) => T, wanted: AttributeTemplate = {}): T[] {
     const { session } = this.crypto;
-    const guard = (step: () => void) => {
-      try {
-        step();
-      } catch (error) {
-        if (!(error instanceof Pkcs11Error)) return;
-        if (error.code === CKR.DEVICE_ERROR) throw error;
-        log.error(`keys():Caught Exception: ${error}`);
-      }
-    };
-    for (const type of OBJECT_TYPES) {
-      try {
-        guard(() => {
-          for (const object of session.find({ ...wanted, class: type, token: true }))
-            guard(() => work(object));
-        });
-      } catch {
-        // The device failed: what it listed of this class before stays, and the next class is tried.
-      }
-    }
+    return OBJECT_TYPES.flatMap((type) => {
+      const toTyped = objectTypes.get(type)!;
+      const found = [...session.find({ ...wanted, class: type, token: true })];
+      return found
+        .map((object) => readObject(session, () => read(toTyped(object))))
+        .filter((each) => each !== undefined);
+    });
   }
 }
 

@@ -270,14 +270,15 @@ export abstract class BaseToken extends TokenState {
     return importing.importCert(this, format, datab64, passwd, importCA, extractable, options);
   }
 
+  /** `authorities` holds the CA certificates that go along, each as base64 of its DER. */
   async exportCert(
     format: string,
     datab64: string,
     passwd: string,
-    importCA?: string[],
+    authorities?: string[],
     encAlgo?: string,
   ): Promise<ExportResult> {
-    return exportCert(this, format, datab64, passwd, importCA, encAlgo);
+    return exportCert(this, format, datab64, passwd, authorities, encAlgo);
   }
 
   async deleteCert(certId: string): Promise<Result> {

@@ -214,8 +214,8 @@ export class TokenManager extends TokenRegistry {
   }
 
   exportCert(tokenId: string, ...args: Arguments<'exportCert'>): Promise<ExportResult> {
-    const [format, , passwd, importCA, encAlgo] = args;
-    const shown = { tokenId, format, importCA, encAlgo, ...masked({ passwd }) };
+    const [format, , passwd, , encAlgo] = args;
+    const shown = { tokenId, format, encAlgo, ...masked({ passwd }) };
     const failure = { ...FAILED, exported: '' };
     return this.run('exportCert', shown, failure, () => this.getToken(tokenId).exportCert(...args));
   }

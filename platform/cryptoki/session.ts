@@ -202,9 +202,19 @@ export class Session<Slot = unknown> extends HandleObject {
     };
   }
 
+  /** A search changes nothing, so one that fails is tried once more. */
   private findHandles(template: AttributeTemplate): Handle[] {
-    this.lib.C_FindObjectsInit(this.handle, this.encode(template));
+    const wanted = this.encode(template);
     try {
+      return this.search(wanted);
+    } catch {
+      return this.search(wanted);
+    }
+  }
+
+  private search(wanted: Attribute[]): Handle[] {
+    try {
+      this.lib.C_FindObjectsInit(this.handle, wanted);
       const handles: Handle[] = [];
       for (;;) {
         const next = this.lib.C_FindObjects(this.handle, HANDLES_PER_CALL);
@@ -212,7 +222,16 @@ export class Session<Slot = unknown> extends HandleObject {
         handles.push(...next);
       }
     } finally {
+      this.endSearch();
+    }
+  }
+
+  /** Also one that an earlier failure left open: it would refuse all others. */
+  private endSearch(): void {
+    try {
       this.lib.C_FindObjectsFinal(this.handle);
+    } catch {
+      // What was found counts all the same.
     }
   }
 

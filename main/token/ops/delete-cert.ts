@@ -1,6 +1,4 @@
 import type { Result } from '../../../common/result';
-import { CKR } from '../../../platform/cryptoki/constants';
-import { Pkcs11Error } from '../../../platform/cryptoki/error';
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
 import { t } from '../../locales';
@@ -8,6 +6,7 @@ import type { Crypto } from '../../pkcs11/crypto';
 import type { Certificate } from '../../pki/certificate';
 import type { BaseToken } from '../base-token';
 import { failed } from '../outcome';
+import { assertSameCard } from '../same-card';
 import { tokenHooks } from '../token-hooks';
 import { requireLogin } from './locked-work';
 import type { KeyMap } from './match-keys';
@@ -30,6 +29,7 @@ export async function deleteCert(token: BaseToken, certId: string): Promise<Resu
   await token.withLock(async () => {
     try {
       await requireLogin(token, 'delete');
+      assertSameCard(token);
       await destroyCertificate(crypto, cert);
       result.success = true;
       await destroyKeys(token, crypto, cert);
@@ -45,17 +45,20 @@ export async function deleteCert(token: BaseToken, certId: string): Promise<Resu
 }
 
 export async function destroyCertificate({ certStorage }: Crypto, { id, pem }: Certificate): Promise<void> {
-  try {
+  const isThere = async () => {
     const value = await certStorage.getValue(id);
     // A later certificate may have taken over the id.
-    if (value && Misc.arrayBufferToBase64(value) === pem) await certStorage.removeItem(id);
-    else log.warn(`deleteCert():The certificate is gone already, id = ${id}`);
+    return value !== undefined && Misc.arrayBufferToBase64(value) === pem;
+  };
+  if (!(await isThere())) {
+    log.warn(`deleteCert():The certificate is gone already, id = ${id}`);
+    return;
+  }
+  try {
+    await certStorage.removeItem(id);
   } catch (error) {
-    const isGone =
-      error instanceof Pkcs11Error &&
-      error.code === CKR.OBJECT_HANDLE_INVALID &&
-      error.method === 'C_GetAttributeValue';
-    if (!isGone) throw error;
+    // The card may have done the work although the call failed.
+    if (await isThere()) throw error;
   }
 }
 

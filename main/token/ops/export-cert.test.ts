@@ -9,9 +9,8 @@ import { toDer as encode } from '../../pkcs11/keys/der';
 import { MLDSAPrivateKey } from '../../pkcs11/keys/ml-dsa-keys';
 import { connectGlckContainers } from '../../pki/glck-containers';
 import { PKCS12 } from '../../pki/pkcs12';
-import type { BaseToken } from '../base-token';
 import { watchLog } from '../log.fixture';
-import { EXPORTABLE, getAuthority, makeCertified, store, watchReads } from './certificates.fixture';
+import { EXPORTABLE, getAuthority, makeCertified, watchReads } from './certificates.fixture';
 
 const PASSWORD = 'export-1234';
 
@@ -26,13 +25,7 @@ const certificatesIn = (text: string) =>
 
 const base64 = (bytes: Uint8Array) => Buffer.from(bytes).toString('base64');
 
-/** Puts the authority's certificate on the token. */
-async function storeAuthority(token: BaseToken): Promise<{ serial: string; pem: string }> {
-  const der = toDer((await getAuthority()).certificate);
-  store(token, der, 'ca');
-  await token.loadCertificates();
-  return { serial: '4d', pem: base64(der) };
-}
+const getAuthorityPem = async () => base64(toDer((await getAuthority()).certificate));
 
 describe.each([
   { name: 'RSA key of the software key store', load: softwareLibrary, keyType: KeyTypeStr.RSA, size: '2048' },
@@ -43,10 +36,10 @@ describe.each([
   it('leaves the token in files that openssl reads, its authority behind it', async () => {
     const token = await makeToken(load());
     const { der, spki } = await makeCertified(token, keyType, size, 'c0ffee', EXPORTABLE);
-    const { serial, pem } = await storeAuthority(token);
+    const pem = await getAuthorityPem();
     const both = [base64(der), pem];
     const read = async (format: string, encAlgo?: string) => {
-      const result = await token.exportCert(format, base64(der), PASSWORD, ['0bad', serial], encAlgo);
+      const result = await token.exportCert(format, base64(der), PASSWORD, [pem], encAlgo);
       expect(result).toMatchObject({ success: true, error: '' });
       return result.exported;
     };
@@ -132,7 +125,7 @@ describe('An export', () => {
   it('hands certificate, key and authorities to the writer of GLCK containers, and none of it to the log', async () => {
     const token = await makeToken();
     const { der, privateKey } = await makeCertified(token, KeyTypeStr.ECDSA, '256', 'c0ffee', EXPORTABLE);
-    const { serial, pem } = await storeAuthority(token);
+    const pem = await getAuthorityPem();
     const written: unknown[] = [];
     const write = async (...items: unknown[]) => {
       written.push(items);
@@ -140,7 +133,7 @@ describe('An export', () => {
     };
     connectGlckContainers({ read: vi.fn(), write });
     lines.length = 0;
-    const result = await token.exportCert('GLCK', base64(der), PASSWORD, [serial]);
+    const result = await token.exportCert('GLCK', base64(der), PASSWORD, [pem]);
     expect(result).toEqual({ success: true, error: '', exported: 'container' });
     const [[items, ...rest]] = written as [[{ privateKey: string }, string, string]];
     expect(items).toMatchObject({ certificate: base64(der), certificateChain: [pem] });

@@ -17,7 +17,7 @@ import { readPrivateKey } from './read-private-key';
 const log = Logger.getLogger('BaseToken');
 
 /**
- * A file of the certificate, then the CA certificates of the same token with the serial numbers `importCA`.
+ * A file of the certificate, then those of `authorities`, which nobody has to have on the same token.
  * PKCS12 and GLCK hold the private key too, as far as the login that there is lets it be read.
  */
 export async function exportCert(
@@ -25,30 +25,20 @@ export async function exportCert(
   format: string,
   datab64: string,
   passwd: string,
-  importCA: string[] = [],
+  authorities: string[] = [],
   encAlgo: string = P12_ENC_ALGO_DEFAULT,
 ): Promise<ExportResult> {
-  const shown = { format, passwd: Misc.toMaskedString(passwd), importCA, encAlgo };
+  const shown = { format, passwd: Misc.toMaskedString(passwd), authorities: authorities.length, encAlgo };
   log.info(`exportCert():${JSON.stringify(shown)}`);
   const { value: exported = '', error } = await runLocked(token, 'exportCert', async () => {
     const der = Misc.base64ToUint8Array(removeHeader(datab64));
     const cert = Certificate.convert(pkijs.Certificate.fromBER(der));
-    const certs = [Misc.arrayBufferToBase64(der), ...(await findCaCerts(token, importCA))];
+    const certs = [Misc.arrayBufferToBase64(der), ...authorities];
     const file = await writeFile(token, format, cert, certs, passwd, encAlgo);
     if (!file) throw new Error(t('error.export-failed'));
     return file;
   });
   return { success: exported !== '', error, exported };
-}
-
-async function findCaCerts(token: BaseToken, serials: string[]): Promise<string[]> {
-  const found: string[] = [];
-  for (const serial of serials) {
-    const cert = await token.findCertBySerial(serial);
-    if (cert) found.push(cert.pem);
-    else log.warn(`exportCert():Not Found CA(${serial})`);
-  }
-  return found;
 }
 
 /** The base64 of the file; nothing when it can't be made. */

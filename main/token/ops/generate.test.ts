@@ -18,6 +18,7 @@ import {
   typePins,
 } from '../../../testbed/harness/tokens';
 import type { BaseToken } from '../base-token';
+import { CSRGenerator } from '../csr/csr-generator';
 import { watchLog } from '../log.fixture';
 import { makeYubiKey, SIGNATURE_SLOT_MESSAGE, watchPinWindow } from './keys.fixture';
 
@@ -208,6 +209,8 @@ describe('Only certain tokens let the caller choose how the key is protected', (
     const module = openModule(softwareLibrary(), { type: 'SWToken' });
     const token = await loadToken(module, initializeToken(module, label));
     const options = { keyId: '01', strongKeyProtection: true };
+    // The stand-in would want the PIN for the request, and a key without one goes again.
+    vi.spyOn(CSRGenerator, 'generate').mockResolvedValueOnce('AAAA');
     await token.generate('PKCS10', 'ECDSA', 256, 'ecdsaWithSha256', extractable, options);
     const { privateKeys } = findKeys(token, '01');
     const attributes = privateKeys[0]!.getAttributes(['extractable', 'sensitive', 'alwaysAuth']);

@@ -1,11 +1,14 @@
 import { KeyTypeStr } from '../../../common/enums';
 import type { CsrResult, GenerateOptions } from '../../../common/token-results';
 import { Logger } from '../../core/logger';
+import { t } from '../../locales';
 import { getSignMechanismByName } from '../../pki/signature-algorithms';
 import type { BaseToken } from '../base-token';
 import { CSRGenerator } from '../csr/csr-generator';
+import { allOrNothing } from './all-or-nothing';
 import { KEY_KINDS, KeyGenerator } from './key-generator';
 import { requireLogin, runLocked } from './locked-work';
+import { isMadeByYubico } from './yubikey-slots';
 
 const log = Logger.getLogger('BaseToken');
 
@@ -29,8 +32,18 @@ export async function generate(
   const { value: csr = '', error } = await runLocked(token, 'generate', async () => {
     await requireLogin(token, 'generate');
     const isHW = token.keyStoreType === 'HWToken';
-    const keys = await KeyGenerator.generate(crypto, keyType, size, extractable, isHW, options ?? {});
-    return CSRGenerator.generate(crypto, keyType, keys, sigAlgo, size, isHW, options ?? {});
+    const id = keyId ? Buffer.from(keyId, 'hex') : token.generateObjectId(slot);
+    // The places of a YubiKey are there to be taken anew.
+    if (!isMadeByYubico(token.slotInfo) && crypto.session.find({ id, token: true }).length > 0) {
+      throw new Error(t('error.key-id-taken'));
+    }
+    const given = { ...options, keyId: id.toString('hex') };
+    return allOrNothing(token, id, async () => {
+      const keys = await KeyGenerator.generate(crypto, keyType, size, extractable, isHW, given);
+      const request = await CSRGenerator.generate(crypto, keyType, keys, sigAlgo, size, isHW, given);
+      if (!request) throw new Error(t('error.csr-gen.csr-generation-failed'));
+      return request;
+    });
   });
   return { success: csr !== '', error, csr };
 }

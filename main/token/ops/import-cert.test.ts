@@ -322,7 +322,7 @@ describe('A file of certificates', () => {
     install.mockResolvedValue(true);
     expect(await run()).toEqual(succeeded);
     expect(install.mock.calls[0]![0].map(toPem)).toEqual([ca]);
-    expect(countObjects(token).certificates).toBe(hasOwn ? 2 : 0);
+    expect(countObjects(token).certificates).toBe(hasOwn ? 1 : 0);
   });
 
   it.each([

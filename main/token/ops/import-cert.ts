@@ -5,7 +5,9 @@ import { Misc } from '../../core/misc';
 import { t } from '../../locales';
 import type { Certificate } from '../../pki/certificate';
 import type { BaseToken } from '../base-token';
+import { allOrNothing } from './all-or-nothing';
 import type { FileContents } from './certificate-file';
+import { findCertificates, findOnCard } from './find-on-card';
 import { installWithKey } from './install-with-key';
 import { runLocked } from './locked-work';
 import { isMadeByYubico } from './yubikey-slots';
@@ -72,21 +74,27 @@ function openSession({ crypto }: BaseToken): Session {
 }
 
 /** Whether any certificate was installed. A key that was generated on the token finds its certificate here. */
-async function importCertificates({ token, session, file, authorities, options }: Import): Promise<boolean> {
+async function importCertificates(work: Import): Promise<boolean> {
+  const { token, file, authorities } = work;
   let isInstalled = false;
   for (const certificate of file.eeCerts) {
-    const isThere = (await token.findCertByThumbprint(certificate.thumbprintSha256)) !== undefined;
+    const isThere = findCertificates(token.crypto!, certificate).length > 0;
     if (isThere && !token.areDuplicatesAllowed()) {
       assertWorkLeft(authorities);
       continue;
     }
     // A copy would only show as a second equal row. The places of a YubiKey each need one of their own.
     if (isThere && !isMadeByYubico(token.slotInfo)) continue;
-    await token._verifyKeyTypeAndSize(certificate);
-    await token._installCert(session, certificate, options);
+    await installCertificate(work, certificate);
     isInstalled = true;
   }
   return isInstalled;
+}
+
+async function installCertificate({ token, session, options }: Import, certificate: Certificate) {
+  await token._verifyKeyTypeAndSize(certificate);
+  const id = token.generateObjectId(options.slot);
+  await allOrNothing(token, id, () => token._installCert(session, certificate, options, id));
 }
 
 /** Whether the certificate and its key were installed. */
@@ -97,14 +105,12 @@ async function importKey(work: Import): Promise<boolean> {
   if (others.length > 0) throw new Error(t('error.invalid-cert-data'));
   if (!certificate) throw new Error(t('error.no-ee-cert-found'));
 
-  const found = await token.findCertByThumbprint(certificate.thumbprintSha256);
-  const key = found && (await token.findKeyByCert('private', found));
-  const isReplaced = found && (options.overwriteExisting || !key);
-  if (found && !isReplaced && !token.areDuplicatesAllowed()) {
+  const old = await findOnCard(token, token.crypto!, certificate);
+  const isThere = old.certificates.length > 0 && old.privateKey !== undefined;
+  if (isThere && !options.overwriteExisting && !token.areDuplicatesAllowed()) {
     assertWorkLeft(authorities);
     return false;
   }
-  const old = isReplaced ? { certificate: found, key } : undefined;
   await installWithKey(token, session, certificate, file.pkcs8, extractable, options, old);
   return true;
 }
@@ -116,7 +122,7 @@ function assertWorkLeft(authorities: Certificate[]): void {
 
 /** Gives the text of a failure, or nothing. */
 async function importAuthorities(work: Import, isInstalled: boolean): Promise<string> {
-  const { token, session, authorities, options } = work;
+  const { token, authorities, options } = work;
   if (options.installToCaStore && Misc.isWin()) {
     if (await token.installCaCertsIntoCaStore(authorities.map(({ pem }) => pem))) return '';
     const key = isInstalled
@@ -129,15 +135,14 @@ async function importAuthorities(work: Import, isInstalled: boolean): Promise<st
     return '';
   }
   for (const authority of authorities) {
-    const { serial, thumbprintSha256 } = authority;
+    const { serial } = authority;
     try {
       // Not by the serial alone: each authority counts its own.
-      if (await token.findCertByThumbprint(thumbprintSha256)) {
+      if (findCertificates(token.crypto!, authority).length > 0) {
         log.warn(`importCert():the CA already exists, skipping, serial = ${serial}`);
         continue;
       }
-      await token._verifyKeyTypeAndSize(authority);
-      await token._installCert(session, authority, options);
+      await installCertificate(work, authority);
     } catch (error) {
       log.error(`importCert():serial = ${serial}, error = ${error}`);
       return t('error.import-ca-cert-failed', { serial, error: Misc.getErrMsg(error) });

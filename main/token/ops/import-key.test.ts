@@ -194,7 +194,8 @@ it('tells a YubiKey only what it takes, and leaves the public key to it', async 
     const file = writePkcs12(makeKeyFiles('rsa:2048'));
     expect(await token.importCert('PKCS12', file, PASSWORD, [], false)).toEqual(succeeded);
     expect(countObjects(token)).toEqual(objects);
-    expect(templates[0]!.filter((type) => withheld.includes(type))).toEqual(expected);
+    const keyTemplate = templates.find((types) => types.includes(CKA.SENSITIVE));
+    expect(keyTemplate?.filter((type) => withheld.includes(type))).toEqual(expected);
   }
 });
 

@@ -4,8 +4,7 @@ import { Logger } from '../../core/logger';
 import { t } from '../../locales';
 import type { Certificate } from '../../pki/certificate';
 import type { BaseToken } from '../base-token';
-import { spareKey } from './spare-key';
-import { isMadeByYubico } from './yubikey-slots';
+import { allOrNothing } from './all-or-nothing';
 
 const log = Logger.getLogger('BaseToken');
 
@@ -51,9 +50,9 @@ export async function installPrivateKey(
   const isHW = token.keyStoreType === 'HWToken';
   const objectId = objId ?? token.generateObjectId(options.slot);
   const isStrong = options.strongKeyProtection ?? false;
-  if (isMadeByYubico(token.slotInfo)) spareKey(session, objectId);
   try {
-    if (await token.importPrivateKey(session, objectId, pkcs8, extractable, isHW, isStrong)) return;
+    const unwrap = () => token.importPrivateKey(session, objectId, pkcs8, extractable, isHW, isStrong);
+    if (await allOrNothing(token, objectId, unwrap)) return;
   } catch (error) {
     log.warn(`_installPrivateKey():The token doesn't unwrap the key, error = ${error}`);
   }

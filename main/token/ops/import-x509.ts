@@ -54,16 +54,31 @@ function providePublicKey(
     log.error('importX509Cert():PublicKey type not supported');
     return undefined;
   }
-  const { search, create } = describePublicKey(certificate);
-  const kind = { class: ObjectClass.PUBLIC_KEY, keyType };
-  const [match, ...others] = session.find({ ...kind, ...search, token: true });
+  const { search } = describePublicKey(certificate);
+  const wanted = { class: ObjectClass.PUBLIC_KEY, keyType, ...search, token: true };
+  const [match, ...others] = session.find(wanted);
   if (others.length > 0) {
     log.warn('importX509Cert():Found Multiple Objects but Expected 1: Skip Import');
     return objectId;
   }
   if (match) return match.getAttribute('id');
-  session.create({ ...kind, id: objectId, label: `${certificate.keyType}-PUBLIC-${uuid}`, ...create });
+  createPublicKey(session, certificate, objectId, uuid);
   return objectId;
+}
+
+/** For a key that takes the place of another one: what the token holds of it already is about to go. */
+export function createWithPublicKey(session: Session, certificate: Certificate, objectId: Uint8Array): void {
+  const uuid = uuidv4();
+  createPublicKey(session, certificate, objectId, uuid);
+  if (!createCertificate(session, certificate, objectId, uuid))
+    throw new Error(t('error.import-cert-failed'));
+}
+
+function createPublicKey(session: Session, certificate: Certificate, id: Uint8Array, uuid: string): void {
+  const { keyType } = certificate;
+  const kind = { class: ObjectClass.PUBLIC_KEY, keyType: KEY_TYPES[keyType]! };
+  const { create } = describePublicKey(certificate);
+  session.create({ ...kind, id, label: `${keyType}-PUBLIC-${uuid}`, ...create });
 }
 
 /** How the token finds the key, and how it gets it. */
@@ -122,6 +137,7 @@ function createCertificate(
     return true;
   } catch (error) {
     log.error(`importX509Cert():Failed to import certificate:${Misc.getErrMsg(error)}`);
-    return false;
+    // The card may have done the work all the same.
+    return session.find({ class: ObjectClass.CERTIFICATE, token: true, id, value }).length > 0;
   }
 }

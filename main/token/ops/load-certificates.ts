@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { UserType } from '../../../common/enums';
 import { CKC, ObjectClass } from '../../../platform/cryptoki/constants';
 import { Logger } from '../../core/logger';
@@ -10,11 +11,22 @@ import { cacheCertificate, readCertificate } from './read-certificate';
 
 const log = Logger.getLogger('BaseToken');
 
-/** Reads anew which certificates the token holds, and what it can do with each. Never throws. */
-export async function loadCertificates(token: BaseToken): Promise<Map<string, Certificate>> {
+/** On a full token others get their turn in between. */
+const SLICE_MS = 50;
+
+/**
+ * Reads anew which certificates the token holds, and what it can do with each. Never throws. One listing after the
+ * other: an earlier one would drop what only the later one has seen.
+ */
+export function loadCertificates(token: BaseToken): Promise<Map<string, Certificate>> {
+  return token.lock.acquire('listing', () => listCertificates(token));
+}
+
+async function listCertificates(token: BaseToken): Promise<Map<string, Certificate>> {
   const start = performance.now();
   const found = new Map<string, Certificate>();
   const setProfile = await profileSetter();
+  let isCacheChanged = false;
   const { crypto } = token;
   if (!crypto) {
     log.error('loadCertificates():crypto is not found');
@@ -26,7 +38,12 @@ export async function loadCertificates(token: BaseToken): Promise<Map<string, Ce
     const keymap = await crypto.keyStorage.keymap();
     const memo = new Map<string, Uint8Array>();
     const logon = crypto.isLoggedIn || token.loginUser !== UserType.UNKNOWN;
+    let sliceEnd = performance.now() + SLICE_MS;
     for (const [index, id] of ids.entries()) {
+      if (performance.now() > sliceEnd) {
+        await nextTurn();
+        sliceEnd = performance.now() + SLICE_MS;
+      }
       if (!isForUser(token, id)) continue;
       // Whatever is wrong with one certificate doesn't hide the others.
       try {
@@ -39,7 +56,7 @@ export async function loadCertificates(token: BaseToken): Promise<Map<string, Ce
         cert.certAttributes = await token.getCertAttributes(cert);
         setProfile(cert);
         await token.loadKey(cert, logon, keymap, memo);
-        cacheCertificate(token, cert);
+        isCacheChanged = cacheCertificate(token, cert) || isCacheChanged;
         found.set(id, cert);
         token.certificates.set(id, cert);
       } catch (error) {
@@ -50,7 +67,7 @@ export async function loadCertificates(token: BaseToken): Promise<Map<string, Ce
   } catch (error) {
     log.error(`loadCertificates():Caught Exception = ${error}`);
   }
-  if (token.cache && !token.x509Cache.save()) log.warn('loadCertificates():Failed to save the cache');
+  if (isCacheChanged && !token.x509Cache.save()) log.warn('loadCertificates():Failed to save the cache');
   const elapsed = (performance.now() - start).toFixed(2);
   log.info(`loadCertificates():token = ${token.id}, found = ${found.size}, elapsed = ${elapsed} (ms)`);
   return found;

@@ -1,15 +1,13 @@
 import { KeyTypeStr } from '../../../common/enums';
 import type { AttributeName } from '../../../platform/cryptoki/template';
 import type { TokenObject } from '../../../platform/cryptoki/token-object';
-import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
 import { ECPublicKey } from '../../pkcs11/keys/ec-keys';
 import { Key, type KeyStorageEntry } from '../../pkcs11/keys/key';
 import { RSAPublicKey } from '../../pkcs11/keys/rsa-keys';
+import { readObject } from '../../pkcs11/read-object';
 import type { Certificate } from '../../pki/certificate';
 import type { BaseToken } from '../base-token';
-
-const log = Logger.getLogger('BaseToken');
 
 /** One entry of the container's key storage. */
 export interface KeyItem extends KeyStorageEntry {
@@ -59,16 +57,29 @@ export async function findKeyByCertEx(
 ): Promise<Key | undefined> {
   const wanted = publicValueOf(cert);
   if (!wanted) return undefined;
-  const items = [...keymap.values()].filter(
-    (item) => item.type === type && item.algorithm.name.includes(wanted.family),
-  );
   const isMatch = (item: KeyItem) => {
+    if (item.type !== type || !item.algorithm.name.includes(wanted.family)) return false;
     const value = readPublicValue(token, item, wanted.attribute, keymap, memo);
     return value !== undefined && wanted.bytes.equals(withoutLeadingZeros(value));
   };
-  const item =
-    items.find((item) => token.extractKeyId(item.id) === cert.mid && isMatch(item)) ?? items.find(isMatch);
+  const item = keysUnder(token, keymap, cert.mid).find(isMatch) ?? [...keymap.values()].find(isMatch);
   return item && Key.parse(0, item.id, cert.keyStoreId, item);
+}
+
+const byCkaId = new WeakMap<KeyMap, Map<string, KeyItem[]>>();
+
+/** The keys with one CKA_ID. They are sorted once: a full token has as many certificates as keys. */
+function keysUnder(token: BaseToken, keymap: KeyMap, ckaId: string): KeyItem[] {
+  let sorted = byCkaId.get(keymap);
+  if (!sorted) {
+    sorted = new Map();
+    for (const item of keymap.values()) {
+      const key = token.extractKeyId(item.id);
+      sorted.set(key, [...(sorted.get(key) ?? []), item]);
+    }
+    byCkaId.set(keymap, sorted);
+  }
+  return sorted.get(ckaId) ?? [];
 }
 
 /** Absent too when the token withholds it. */
@@ -79,11 +90,8 @@ export function getAttributeFromItem(
 ): Uint8Array | undefined {
   let value = memo.get(item.id);
   if (!value) {
-    try {
-      value = item.key.tryGetAttributes([name])[name] as Uint8Array | undefined;
-    } catch (error) {
-      log.warn(`getAttributeFromItem():id = ${item.id}, name = ${name}, error = ${error}`);
-    }
+    const { key } = item;
+    value = readObject(key.session, () => key.tryGetAttributes([name])[name] as Uint8Array | undefined);
     if (value) memo.set(item.id, value);
   }
   return value?.length ? value : undefined;
@@ -147,9 +155,8 @@ function pointOfPair(
   keymap: KeyMap,
   memo: AttributeMemo,
 ): Uint8Array | undefined {
-  const ckaId = token.extractKeyId(privateKey.id);
-  const namesakes = [...keymap.values()].filter(
-    ({ id, algorithm }) => algorithm.name.includes('EC') && token.extractKeyId(id) === ckaId,
+  const namesakes = keysUnder(token, keymap, token.extractKeyId(privateKey.id)).filter(({ algorithm }) =>
+    algorithm.name.includes('EC'),
   );
   const publicKeys = namesakes.filter(({ type }) => type === 'public');
   if (namesakes.length - publicKeys.length !== 1) return undefined;

@@ -11,6 +11,8 @@ type Description = ReturnType<typeof describe>;
 
 /** How each record's object described itself when its value was read. */
 const descriptions = new WeakMap<Certificate, Description>();
+/** Records that the file cache has already. */
+const inFileCache = new WeakSet<Certificate>();
 
 /**
  * The record of a listed certificate object. The value comes from the token only when neither the memory nor
@@ -40,16 +42,23 @@ export function readCertificate(token: BaseToken, crypto: Crypto, id: string, in
     der,
   );
   descriptions.set(cert, description);
+  if (cached) inFileCache.add(cert);
   const times = [read - start, performance.now() - read].map((time) => time.toFixed(2));
   log.debug(`readCertificate():id = ${id}, cached = ${cached !== null}, read and parsed in ${times} (ms)`);
   return cert;
 }
 
-/** Puts the record's value into the file cache, unless a later certificate could be mistaken for it. */
-export function cacheCertificate(token: BaseToken, cert: Certificate): void {
+/**
+ * Puts the record's value into the file cache, unless a later certificate could be mistaken for it. Whether the cache
+ * has changed.
+ */
+export function cacheCertificate(token: BaseToken, cert: Certificate): boolean {
   const description = descriptions.get(cert);
-  if (!description || !usesFileCache(token) || !isUnmistakable(cert, description)) return;
+  if (inFileCache.has(cert) || !description || !usesFileCache(token)) return false;
+  if (!isUnmistakable(cert, description)) return false;
+  inFileCache.add(cert);
   token.x509Cache.set(cacheId(token, cert.id, description), { pem: cert.pem, key: cert.privateKeyId });
+  return true;
 }
 
 /** YubiKeys give their certificates another content under the same ids. */

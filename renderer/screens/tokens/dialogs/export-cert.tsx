@@ -61,7 +61,7 @@ export function ExportModal({ token, cert, certs, onClose }: ExportModalProps) {
   const offerFile = async (): Promise<string | undefined> => {
     const { pem } = cert;
     if (!pem) return t('export-cert.msg.pem-not-found');
-    const cas = issuers.filter((ca) => chosenCAs.includes(ca) && ca.isCA && ca.pem && ca.serial);
+    const cas = issuers.filter((ca) => chosenCAs.includes(ca) && ca.isCA && ca.pem);
     switch (format) {
       case 'X509':
         X509.download('certificate.pem', PKIUtils.appendHeader('CERTIFICATE', PKIUtils.fmt2pem(pem)));
@@ -74,10 +74,17 @@ export function ExportModal({ token, cert, certs, onClose }: ExportModalProps) {
       }
       case 'PKCS12':
       case 'GLCK': {
-        const serials = cas.map(({ serial }) => serial);
+        const authorities = cas.map(({ thumbprintSha256 }) => thumbprintSha256);
         try {
           const password = readPin(PASSWORD_ID);
-          const { exported } = await client.exportCert(token.id, cert.id, format, password, serials, encAlgo);
+          const { exported } = await client.exportCert(
+            token.id,
+            cert.id,
+            format,
+            password,
+            authorities,
+            encAlgo,
+          );
           if (!exported) return t('export-cert.msg.failed');
           if (format === 'GLCK') GLCK.download('certificate.glck', exported);
           else PKCS12.download('certificate.p12', exported);

@@ -276,7 +276,7 @@ describe('exporting a certificate', () => {
       certId: alice.id,
       format: name,
       passwd: '12345678',
-      importCA: ['77'],
+      importCA: [ca.thumbprintSha256],
       encAlgo: 'DES-EDE3-CBC',
     };
     expect(sent('exportCert')).toEqual([request, request]);
