@@ -8,7 +8,7 @@ import { CryptoCertificate, ParserError } from './crypto-certificate';
 import type { RequestedAlgorithm } from './crypto-key';
 import { logged } from './logged';
 import { Pkcs11Object } from './pkcs11-object';
-import { readObject } from './read-object';
+import { readObjects } from './read-object';
 import { X509Certificate } from './x509-certificate';
 import { REQUEST_LABEL, X509CertificateRequest } from './x509-certificate-request';
 
@@ -27,11 +27,9 @@ export class CertificateStorage {
 
   /** An object that can't be read doesn't hide the others. Throws when the token doesn't answer. */
   async keys(): Promise<string[]> {
-    return logged(log, 'keys', () => {
+    return logged(log, 'keys', async () => {
       log.info(`keys():uuid = ${this.crypto.uuid}`);
-      const ids = this.findAll()
-        .map((object) => readObject(this.crypto.session, () => CryptoCertificate.getID(object)))
-        .filter((id) => id !== undefined);
+      const ids = await readObjects(this.crypto.session, this.findAll(), CryptoCertificate.getID);
       log.info(`keys():Number of certificates = ${ids.length}`);
       return ids;
     });

@@ -7,7 +7,7 @@ import { CryptoKey, KEY_CLASSES } from './crypto-key';
 import { type AlgorithmArgument, prepareAlgorithm } from './key-algorithm';
 import { createCryptoKey } from './key-kinds';
 import { logged } from './logged';
-import { readObject } from './read-object';
+import { readObjects } from './read-object';
 
 const log = Logger.getLogger('KeyStorage');
 
@@ -24,9 +24,9 @@ export class KeyStorage {
 
   /** All keys that the program can use, or those with one CKA_ID, in hex. */
   async keymap(ckaId?: string): Promise<Map<string, CryptoKey>> {
-    return logged(log, 'keymap', () => {
+    return logged(log, 'keymap', async () => {
       const wanted = ckaId === undefined ? {} : { id: Buffer.from(ckaId, 'hex') };
-      const keys = this.readAll((object) => createCryptoKey(object), wanted);
+      const keys = await this.readAll((object) => createCryptoKey(object), wanted);
       log.info(`keymap():Number of keys = ${keys.length}`);
       return new Map(keys.map((key) => [key.id, key]));
     });
@@ -105,15 +105,13 @@ export class KeyStorage {
   }
 
   /** A key that can't be read or used doesn't hide the others. Throws when the token doesn't answer. */
-  private readAll<T>(read: (object: TokenObject) => T, wanted: AttributeTemplate = {}): T[] {
+  private readAll<T>(read: (object: TokenObject) => T, wanted: AttributeTemplate = {}): Promise<T[]> {
     const { session } = this.crypto;
-    return OBJECT_TYPES.flatMap((type) => {
-      const toTyped = objectTypes.get(type)!;
+    const objects = OBJECT_TYPES.flatMap((type) => {
       const found = [...session.find({ ...wanted, class: type, token: true })];
-      return found
-        .map((object) => readObject(session, () => read(toTyped(object))))
-        .filter((each) => each !== undefined);
+      return found.map(objectTypes.get(type)!);
     });
+    return readObjects(session, objects, read);
   }
 }
 

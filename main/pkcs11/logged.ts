@@ -4,10 +4,15 @@ import type { ModuleLogger } from '../core/logger';
 export function logged<T>(log: ModuleLogger, name: string, work: () => T): T {
   log.info(`${name}():ENTER`);
   const start = performance.now();
-  try {
-    return work();
-  } finally {
+  const end = () => {
     log.info(`${name}():Elapsed time = ${(performance.now() - start).toFixed(2)} ms`);
     log.info(`${name}():LEAVE`);
+  };
+  let result: T | undefined;
+  try {
+    result = work();
+    return result instanceof Promise ? (result.finally(end) as T) : result;
+  } finally {
+    if (!(result instanceof Promise)) end();
   }
 }

@@ -1,5 +1,7 @@
 import type { Session } from '../../platform/cryptoki/session';
+import type { TokenObject } from '../../platform/cryptoki/token-object';
 import { Logger } from '../core/logger';
+import { startSlices } from '../core/slices';
 
 const log = Logger.getLogger('KeyStorage');
 
@@ -20,4 +22,20 @@ export function readObject<T>(session: Session, read: () => T): T | undefined {
     log.error(`readObject():Caught Exception: ${error}`);
     return undefined;
   }
+}
+
+/** `readObject` for many. */
+export async function readObjects<T>(
+  session: Session,
+  objects: Iterable<TokenObject>,
+  read: (object: TokenObject) => T,
+): Promise<T[]> {
+  const pause = startSlices();
+  const found: T[] = [];
+  for (const object of objects) {
+    await pause();
+    const each = readObject(session, () => read(object));
+    if (each !== undefined) found.push(each);
+  }
+  return found;
 }

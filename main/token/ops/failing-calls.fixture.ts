@@ -26,6 +26,7 @@ export const NEW_PIN = '5d6e7f8091205e24d3b4c5d6e7f8091a';
 
 /** What a card holds, as the next start of the program finds it. Certificates by their thumbprints. */
 export interface Contents {
+  /** Empty when the card has none. */
   pin: string;
   certificates: string[];
   signing: string[];
@@ -68,8 +69,8 @@ const SIGNATURES: Partial<Record<KeyTypeStr, [algorithm: string, format: string]
 };
 
 async function look(token: BaseToken): Promise<Contents> {
-  const pin = (await token.verifyPIN(PIN)) ? PIN : NEW_PIN;
-  if (pin === NEW_PIN) await token.login(UserType.USER, pin);
+  let pin = '';
+  for (const each of [PIN, NEW_PIN]) if (!pin && (await token.verifyPIN(each))) pin = each;
   const certificates = [...(await token.loadCertificates()).values()];
   const signing: string[] = [];
   for (const { id, keyType, thumbprintSha256 } of certificates) {

@@ -1,18 +1,16 @@
-import { setImmediate as nextTurn } from 'node:timers/promises';
 import { UserType } from '../../../common/enums';
 import { CKC, ObjectClass } from '../../../platform/cryptoki/constants';
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
+import { startSlices } from '../../core/slices';
 import type { Crypto } from '../../pkcs11/crypto';
+import { readObject } from '../../pkcs11/read-object';
 import type { Certificate } from '../../pki/certificate';
 import type { BaseToken } from '../base-token';
 import { tokenHooks } from '../token-hooks';
 import { cacheCertificate, readCertificate } from './read-certificate';
 
 const log = Logger.getLogger('BaseToken');
-
-/** On a full token others get their turn in between. */
-const SLICE_MS = 50;
 
 /**
  * Reads anew which certificates the token holds, and what it can do with each. Never throws. One listing after the
@@ -22,11 +20,12 @@ export function loadCertificates(token: BaseToken): Promise<Map<string, Certific
   return token.lock.acquire('listing', () => listCertificates(token));
 }
 
-async function listCertificates(token: BaseToken): Promise<Map<string, Certificate>> {
+async function listCertificates(token: BaseToken, isLastTry = false): Promise<Map<string, Certificate>> {
   const start = performance.now();
   const found = new Map<string, Certificate>();
   const setProfile = await profileSetter();
   let isCacheChanged = false;
+  let isWhole = true;
   const { crypto } = token;
   if (!crypto) {
     log.error('loadCertificates():crypto is not found');
@@ -38,16 +37,14 @@ async function listCertificates(token: BaseToken): Promise<Map<string, Certifica
     const keymap = await crypto.keyStorage.keymap();
     const memo = new Map<string, Uint8Array>();
     const logon = crypto.isLoggedIn || token.loginUser !== UserType.UNKNOWN;
-    let sliceEnd = performance.now() + SLICE_MS;
+    const pause = startSlices();
     for (const [index, id] of ids.entries()) {
-      if (performance.now() > sliceEnd) {
-        await nextTurn();
-        sliceEnd = performance.now() + SLICE_MS;
-      }
+      await pause();
       if (!isForUser(token, id)) continue;
+      const cert = readObject(crypto.session, () => readCertificate(token, crypto, id, index));
+      if (!cert) continue;
       // Whatever is wrong with one certificate doesn't hide the others.
       try {
-        const cert = readCertificate(token, crypto, id, index);
         if (!token.isKeyAlgoSupported(cert.keyType)) {
           log.warn(`loadCertificates():Skip id = ${id}, unsupported key type = ${cert.keyType}`);
           continue;
@@ -66,11 +63,12 @@ async function listCertificates(token: BaseToken): Promise<Map<string, Certifica
     for (const id of token.certificates.keys()) if (!found.has(id)) token.certificates.delete(id);
   } catch (error) {
     log.error(`loadCertificates():Caught Exception = ${error}`);
+    isWhole = false;
   }
   if (isCacheChanged && !token.x509Cache.save()) log.warn('loadCertificates():Failed to save the cache');
   const elapsed = (performance.now() - start).toFixed(2);
   log.info(`loadCertificates():token = ${token.id}, found = ${found.size}, elapsed = ${elapsed} (ms)`);
-  return found;
+  return isWhole || isLastTry ? found : listCertificates(token, true);
 }
 
 export async function findCertBySerial(token: BaseToken, serial: string): Promise<Certificate | undefined> {
