@@ -220,6 +220,26 @@ describe('A certificate on a token that can be pulled out', () => {
     });
   });
 
+  it('stays on its token where the profile allows others too', async () => {
+    const second = makeDevice('second', ['Second']);
+    second.plug('Second');
+    const readers = openModule(createCryptoki(second.library), { id: KeyStoreIds.ETOKEN, removable: true });
+    const other = await loadToken(readers, 0);
+    other.id = 'ETOKEN-1';
+    const card = await plugCard();
+    await plugIn(other);
+    await withPolicy(HARDWARE, { autoEnroll: true, allowedKeyStores: ['HVSWKS', 'ETOKEN'] }, async () => {
+      expect(await enroll(HARDWARE, card.id)).toMatchObject({ error: '' });
+      enterWindow();
+      await check();
+    });
+    expect(lastNotice()).toEqual(SUCCESS);
+    const { thumbprintSha256 } = world.state.certificates[1]!.record;
+    expect(registry.getCertByThumbPrintSha256(thumbprintSha256)?.tokenHash).toBe(card.hash);
+    TokenManager.getInstance().tokens.delete(other.id);
+    pullCard(card);
+  });
+
   it('keeps its key when the token goes during the renewal, and the new one can be resumed', async () => {
     let card = await plugCard();
     const { certId } = await enroll(HARDWARE, card.id);

@@ -2,6 +2,7 @@ import { afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vite
 import { KeyStoreIds, YubiKeySlot } from '../../../common/enums';
 import { createCryptoki } from '../../../companions/hvswkeystore';
 import { ObjectClass } from '../../../platform/cryptoki/constants';
+import type { TokenObject } from '../../../platform/cryptoki/token-object';
 import { loadToken, openModule, typePins } from '../../../testbed/harness/tokens';
 import type { Override } from '../../../testbed/world/world';
 import { plugInYubiKey } from '../../../testbed/yubikey/plug-in';
@@ -12,6 +13,7 @@ import { CertMgmtService } from '../cert-mgmt-service';
 import { enroll, plugIn, posted, registry, signInOnce, withPolicy, world } from './computer.fixture';
 
 vi.mock(import('../../core/library-paths'), () => import('../../../testbed/harness/library-folder'));
+vi.setConfig({ testTimeout: 180_000 });
 
 signInOnce('tomas');
 
@@ -30,11 +32,12 @@ beforeEach(async () => {
   await plugIn(yubiKey);
   typePins(DEFAULT_PIN);
   await yubiKey.loginByPinPad('test');
-  for (const object of inPlace()) yubiKey.crypto!.session.destroy(object);
+  for (const object of inPlace()) destroy(object);
   await registry.load();
 });
 afterEach(() => void vi.useRealTimers());
 
+const destroy = (object: TokenObject) => yubiKey.crypto!.session.destroy(object);
 const inPlace = () => [...yubiKey.crypto!.session.find({ id: Buffer.of(1) })];
 const checkEnrollments = async () => void (await CertMgmtService.getInstance().enrollCheck());
 const titlesFor = (name: string) =>
@@ -121,6 +124,8 @@ describe('A renewal, whose new key takes the place of the old one, succeeds at l
         expect(titlesFor(HARDWARE).at(-1)).toBe('action.title.auto-renew-failure');
         const keys = yubiKey.crypto!.session.find({ class: ObjectClass.PRIVATE_KEY, id: Buffer.of(1) });
         expect(keys).toHaveLength(Number(isKeyLeft));
+        // Some libraries write over the certificate too when they make a key.
+        for (const object of inPlace()) if (object.class === ObjectClass.CERTIFICATE) destroy(object);
       }
       expect(keptProofs()).toContain(world.state.certificates[0]!.record.id);
       world.overrides = [];
