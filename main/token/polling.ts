@@ -220,7 +220,8 @@ export async function checkLoginSessions(manager: TokenManager): Promise<CheckRe
   const now = Date.now();
   for (const token of manager.tokens.values()) {
     const { loginSessionExpiration, loginSessionValidity, loginUser, tokenInfo } = token;
-    if (loginSessionExpiration === 0 || loginSessionExpiration >= now || isWorking(token)) continue;
+    const isNeeded = token.loginHolders > 0 || isWorking(token);
+    if (loginSessionExpiration === 0 || loginSessionExpiration >= now || isNeeded) continue;
     log.info(`checkLoginSessions():${token.id}:The session of ${UserType[loginUser]} has run out`);
     const { success } = await token.logout(loginUser);
     if (success && loginSessionValidity > 0) events.push({ tokenLabel: tokenInfo.label, event: 'update' });

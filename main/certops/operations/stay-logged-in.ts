@@ -5,10 +5,12 @@ import { requireLogin } from '../../token/ops/locked-work';
  * Asks for the PIN first, and keeps the login until the work has ended: who refuses it then hasn't got a certificate yet
  * that he could lose.
  */
-export function stayLoggedIn<T>(token: BaseToken, work: () => Promise<T>): Promise<T> {
-  // The login of a token doesn't run out while one of its locks is held.
-  return token.lock.acquire('certificate operation', async () => {
+export async function stayLoggedIn<T>(token: BaseToken, work: () => Promise<T>): Promise<T> {
+  token.loginHolders += 1;
+  try {
     await token.withLock(() => requireLogin(token, 'import'));
-    return work();
-  });
+    return await work();
+  } finally {
+    token.loginHolders -= 1;
+  }
 }
