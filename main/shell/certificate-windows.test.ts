@@ -147,10 +147,10 @@ describe('The terms window', () => {
 
   /** Passes the time without waiting. `act` is told at each second how many have passed. */
   function turnClock(act: (sec: number) => unknown): void {
-    vi.useFakeTimers({ toFake: ['Date'] });
+    vi.useFakeTimers({ toFake: ['Date', 'performance'] });
     let sec = 0;
     vi.spyOn(Misc, 'sleep').mockImplementation(async (ms) => {
-      vi.setSystemTime(Date.now() + ms);
+      vi.advanceTimersByTime(ms);
       sec += ms / 1000;
       await act(sec);
     });
