@@ -56,7 +56,8 @@ export async function importIssued(
     const isOurs = !profile.policy.keyEscrowed && eeCerts.some((each) => isRequested(each, result.csr));
     if (!isOurs) throw refuse(t('error.private-key-not-found'));
   }
-  const place = KeyPlace.find(token, profile);
+  const hasKey = certType !== 'PKCS12';
+  const place = await KeyPlace.findKeyOf(hasKey ? eeCerts[0] : undefined, token, profile);
   if (place) {
     assertSameCard(token);
     place.settle();

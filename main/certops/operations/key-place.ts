@@ -6,7 +6,7 @@ import { BaseCache } from '../../core/cache';
 import type { Certificate } from '../../pki/certificate';
 import type { BaseToken } from '../../token/base-token';
 import { runLocked } from '../../token/ops/locked-work';
-import { yubiKeyObjectId } from '../../token/ops/yubikey-slots';
+import { findYubiKeySlot, yubiKeyObjectId } from '../../token/ops/yubikey-slots';
 import { assertSameCard } from '../../token/same-card';
 import { getSlot } from './key-stores';
 
@@ -41,6 +41,18 @@ export class KeyPlace {
   static find(token: BaseToken, profile: CertProfileRecord): KeyPlace | undefined {
     const slot = getSlot(token, profile);
     return slot === undefined ? undefined : new KeyPlace(token, slot);
+  }
+
+  /** Where the certificate's key lies: the profile may name another place by now. */
+  static async findKeyOf(
+    certificate: Certificate | undefined,
+    token: BaseToken,
+    profile: CertProfileRecord,
+  ): Promise<KeyPlace | undefined> {
+    const place = KeyPlace.find(token, profile);
+    const key = place && certificate && (await token.findKeyByCert('public', certificate));
+    const slot = key && findYubiKeySlot(key.mid);
+    return slot ? new KeyPlace(token, slot) : place;
   }
 
   /**

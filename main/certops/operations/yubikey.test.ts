@@ -77,6 +77,20 @@ describe('What the program does by itself', () => {
     expect(await sign(world.state.certificates[0]!.record.thumbprintSha256)).toBe('');
   });
 
+  it('brings a late certificate to its key, and leaves the place alone that the profile names by now', async () => {
+    const other = { yubikeySlot: YubiKeySlot.KeyManagement };
+    await withPolicy(OTHER, other, async () => {
+      expect(await enroll(OTHER, yubiKey.id)).toMatchObject({ error: '' });
+    });
+    world.overrides = [{ path: '/api/v1/cert/issuance', isCut: true }];
+    expect(await enroll(HARDWARE, yubiKey.id)).toMatchObject({ success: false });
+    world.overrides = [];
+    await withPolicy(HARDWARE, other, checkEnrollments);
+    const thumbprints = world.state.certificates.map(({ record }) => record.thumbprintSha256);
+    expect(thumbprints).toHaveLength(2);
+    for (const thumbprint of thumbprints) expect(await sign(thumbprint)).toBe('');
+  });
+
   it('tries again where an earlier try has left its key', async () => {
     await withPolicy(HARDWARE, AUTOMATIC, async () => {
       world.overrides = [{ path: '/api/v1/cert/issuance', isDown: true }];

@@ -18,6 +18,11 @@ export function yubiKeyObjectId(slot: string): Buffer {
   return Buffer.of(id);
 }
 
+/** The place of a key, by its CKA_ID in hex. */
+export function findYubiKeySlot(ckaId: string): string | undefined {
+  return [...OBJECT_IDS.keys()].find((slot) => yubiKeyObjectId(slot).toString('hex') === ckaId);
+}
+
 export function isMadeByYubico({ manufacturerID }: Pick<Slot, 'manufacturerID'>): boolean {
   return manufacturerID.includes('Yubi');
 }
