@@ -108,9 +108,10 @@ async function run(
       return failed(`Invalid parameters tid= ${tokenId} pid= ${profileId} cid= ${hksCertId}`);
     }
     const choice = { tokenId, profileId, hksCertId, tncAccepted: tncAccepted === true };
-    const record = await HksCertManager.getInstance().get(hksCertId, false);
+    const records = await HksCertManager.getInstance().getAll(false, false, false);
+    const wanted = records.find(({ id }) => id === hksCertId);
     // Who asks for it wants it here after all, also when it comes later.
-    if (record) deletedCerts.remove(record.thumbprintSha256);
+    if (wanted) deletedCerts.remove(wanted.thumbprintSha256);
     result = await takeTurn(() => registry[type](choice));
     // Once the certificate is here, nobody needs to recover it either.
     settled = [ActionType.RenewCertAction, ActionType.RecoverKeyAction].map((action) =>
