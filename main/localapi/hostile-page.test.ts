@@ -186,6 +186,7 @@ it('leaves the user his keys and his sign-in, whatever it calls, as long as he a
     ['exportCert', { ...file, tokenId, certId, options: { requestContext: undefined } }],
     ['deleteCert', { certId }],
     ['deleteCert', device],
+    ['generate', { ...key, tokenId, options: { keyId: own.ckaId } }],
     ['generate', { ...key, ...slot, tokenId: device.tokenId }],
     [
       'generate',

@@ -27,7 +27,7 @@ type Find<Name extends CommandName> = (
   parameter: Parameter<Name>,
 ) => Wanted | undefined | Promise<Wanted | undefined>;
 
-interface Question<Name extends CommandName> {
+interface Rule<Name extends CommandName> {
   /** What the reply has beside the refusal. */
   refused: ReplyMembers<Name>;
   /** Nothing where the command does no harm this time. */
@@ -45,7 +45,7 @@ type Harmless =
  * What a web page may not do by itself: let a key out, take one away, end the user's sign-in, start a program. Every
  * command stands here or among the harmless ones.
  */
-export const questions: { readonly [Name in Exclude<CommandName, Harmless>]: Question<Name> } = {
+export const questions: { readonly [Name in Exclude<CommandName, Harmless>]: Rule<Name> } = {
   exportCert: {
     refused: { exported: '' },
     find: ({ format, certId, tokenId }) =>

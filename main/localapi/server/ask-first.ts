@@ -16,13 +16,13 @@ const log = Logger.getLogger('APISession');
 /** No name of a host is longer, with its scheme and port. */
 const LONGEST_ORIGIN = 300;
 
-interface AnyQuestion {
+interface AnyRule {
   refused: object;
   find(parameter: Record<string, unknown>): Wanted | undefined | Promise<Wanted | undefined>;
 }
 
-const byCommand = new Map<string, AnyQuestion>(
-  Object.entries(questions).map(([name, question]) => [COMMAND_PATH + name, question as AnyQuestion]),
+const byCommand = new Map<string, AnyRule>(
+  Object.entries(questions).map(([name, rule]) => [COMMAND_PATH + name, rule as AnyRule]),
 );
 
 /** Runs a client's command. What a web page may not do by itself waits for the user's yes. */
@@ -31,20 +31,20 @@ export async function askingFirst(
   parameter: unknown,
   run: () => Promise<AnyReply>,
 ): Promise<AnyReply> {
-  const question = byCommand.get(command);
-  // These commands do nothing without a record.
   const caller = currentCaller();
-  if (!question || !isRecord(parameter) || (await isTrusted(caller))) return run();
+  const rule = byCommand.get(command);
+  // Without a record these commands do nothing.
+  if (!rule || !isRecord(parameter) || (await isTrusted(caller))) return run();
   try {
-    const wanted = await question.find(parameter);
+    const wanted = await rule.find(parameter);
     if (!wanted) return runFor({ ...caller, sparesKeys: true }, run);
     const { wish, subject } = wanted;
     const isAllowed = await program.askUser({ wish, subject, asker: nameOf(caller.origin) }, caller.gone);
     // The yes is for what the user has read, not for what has taken its place since.
-    const isSame = isAllowed && isDeepStrictEqual(await question.find(parameter), wanted);
+    const isSame = isAllowed && isDeepStrictEqual(await rule.find(parameter), wanted);
     if (!isSame) throw new Error(t('error.not-allowed'));
   } catch (error) {
-    return { success: false, command, error: Misc.getErrMsg(error), ...question.refused };
+    return { success: false, command, error: Misc.getErrMsg(error), ...rule.refused };
   }
   return run();
 }

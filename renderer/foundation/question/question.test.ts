@@ -4,7 +4,7 @@ import { openScriptedWindow, type ScriptedWindow, soon } from '../../../testbed/
 let window: ScriptedWindow;
 let page: ScriptedWindow['page'];
 beforeAll(async () => {
-  window = await openScriptedWindow();
+  window = await openScriptedWindow({ folder: 'foundation/frame/fixture' });
   page = window.page;
   await page.evaluateOnNewDocument(recordFirstButton);
 });
