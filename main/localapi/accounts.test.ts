@@ -2,6 +2,7 @@ import { beforeAll, expect, it, vi } from 'vitest';
 import type { DeviceSetting } from '../../common/device-setting';
 import { startComputer } from '../../testbed/harness/computer';
 import { DeviceManager } from '../server/device/device-manager';
+import { connectNoticeStore } from '../shell/connect-notices';
 import { connectDeviceRegistrations } from '../shell/connect-registrations';
 import { APIHandler } from './api-handler';
 
@@ -10,7 +11,10 @@ vi.stubEnv('HKW_PLATFORM', 'mac');
 
 const run = (command: string) => APIHandler.getInstance().handle(`/api/v1/${command}`, undefined);
 
-beforeAll(connectDeviceRegistrations);
+beforeAll(() => {
+  connectNoticeStore();
+  connectDeviceRegistrations();
+});
 
 it('tells of users and registrations once the key store for them is there', async () => {
   const isMissing = /^Failed to load Halvern Vaultline/;
