@@ -43,12 +43,12 @@ const ATTRIBUTES = {
   private: [
     ...COMMON,
     ...(['sign', 'decrypt', 'unwrap', 'derive', 'sensitive', 'extractable', 'alwaysAuth'] as const),
-    ...(['modulus', 'publicExponent', 'paramsEC'] as const),
+    ...(['modulus', 'publicExponent', 'paramsEC', 'pointEC'] as const),
   ],
   public: [
     ...COMMON,
     ...(['verify', 'encrypt', 'wrap'] as const),
-    ...(['modulus', 'publicExponent', 'paramsEC'] as const),
+    ...(['modulus', 'publicExponent', 'paramsEC', 'pointEC'] as const),
   ],
   secret: [
     ...COMMON,
@@ -82,7 +82,8 @@ export class CryptoKey extends core.CryptoKey {
     readonly p11Object: TokenObject,
     algorithm: RequestedAlgorithm,
     usages?: KeyUsage[],
-    said = describeKey(p11Object),
+    /** What the object said when it was read. */
+    readonly said = describeKey(p11Object),
   ) {
     super();
     const { kind, id, label = '', token = false, sensitive = false, extractable = false } = said;

@@ -2,6 +2,7 @@ import { KeyTypeStr } from '../../../common/enums';
 import type { AttributeName } from '../../../platform/cryptoki/template';
 import type { TokenObject } from '../../../platform/cryptoki/token-object';
 import { Misc } from '../../core/misc';
+import type { KeyDescription } from '../../pkcs11/crypto-key';
 import { ECPublicKey } from '../../pkcs11/keys/ec-keys';
 import { Key, type KeyStorageEntry } from '../../pkcs11/keys/key';
 import { RSAPublicKey } from '../../pkcs11/keys/rsa-keys';
@@ -13,6 +14,7 @@ import type { BaseToken } from '../base-token';
 export interface KeyItem extends KeyStorageEntry {
   id: string;
   key: TokenObject;
+  said: Partial<KeyDescription>;
 }
 
 /** Key object id to key, in the order of the token's listing. */
@@ -90,8 +92,9 @@ export function getAttributeFromItem(
 ): Uint8Array | undefined {
   let value = memo.get(item.id);
   if (!value) {
-    const { key } = item;
-    value = readObject(key.session, () => key.tryGetAttributes([name])[name] as Uint8Array | undefined);
+    const { key, said } = item;
+    value = said[name as keyof KeyDescription] as Uint8Array | undefined;
+    value ??= readObject(key.session, () => key.tryGetAttributes([name])[name] as Uint8Array | undefined);
     if (value) memo.set(item.id, value);
   }
   return value?.length ? value : undefined;
