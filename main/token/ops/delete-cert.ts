@@ -3,6 +3,7 @@ import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
 import { t } from '../../locales';
 import type { Crypto } from '../../pkcs11/crypto';
+import { readObject } from '../../pkcs11/read-object';
 import type { Certificate } from '../../pki/certificate';
 import type { BaseToken } from '../base-token';
 import { failed } from '../outcome';
@@ -68,7 +69,8 @@ async function destroyKeys(token: BaseToken, crypto: Crypto, cert: Certificate):
   // Asked of the token itself: other programs write there too.
   const others = (await crypto.certStorage.keys()).map((id, index) => ({
     keyId: token.extractKeyId(id),
-    cert: tryRead(token, crypto, id, index),
+    // Nothing for a certificate request, and for a certificate that can't be read.
+    cert: readObject(crypto.session, () => readCertificate(token, crypto, id, index)),
   }));
   const isNeeded = async (type: 'private' | 'public', id: string) => {
     for (const { keyId, cert } of others) {
@@ -92,15 +94,6 @@ async function destroyKeys(token: BaseToken, crypto: Crypto, cert: Certificate):
     } catch (error) {
       log.warn(`deleteCert():The key stays, id = ${key.id}, error = ${error}`);
     }
-  }
-}
-
-/** Nothing for a certificate request, and for a certificate that can't be read. */
-function tryRead(token: BaseToken, crypto: Crypto, id: string, index: number): Certificate | undefined {
-  try {
-    return readCertificate(token, crypto, id, index);
-  } catch {
-    return undefined;
   }
 }
 
