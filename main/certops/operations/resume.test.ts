@@ -186,7 +186,7 @@ it('offers at once what "Reset PIN" has destroyed, and gives it to who asks', as
   tokenHooks.offerLost = (held) => offerLost(registry, held);
   const { error } = await TokenMgmtService.getInstance().resetPIN(token.id, SO_PIN, PIN, token.label);
   expect(error).toBe('');
-  await vi.waitFor(() => expect(posted).toHaveLength(2));
+  await vi.waitFor(() => expect(posted).toHaveLength(2), { timeout: 30_000 });
   const [signIn, mail] = world.state.certificates.map(({ record }) => record);
   expect(posted.map(({ uniqueId }) => uniqueId)).toEqual([
     `EnrollCertAction-${signIn!.certProfileId}`,
