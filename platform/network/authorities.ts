@@ -8,6 +8,7 @@ import tls from 'node:tls';
 import { promisify } from 'node:util';
 import { type Platform, platform } from '../host';
 
+const COMMAND_TIMEOUT_MS = 10_000;
 const KEYCHAIN = '/Library/Keychains/System.keychain';
 /** Of Debian and of Red Hat. */
 const LINUX_FILES = ['/etc/ssl/certs/ca-certificates.crt', '/etc/pki/tls/certs/ca-bundle.crt'];
@@ -55,7 +56,7 @@ async function readSystem(): Promise<string[]> {
 
 /** Lying in the keychain means nothing yet: the system says of each authority whether it is trusted. */
 async function readKeychain(): Promise<string[]> {
-  const ask = (...args: string[]) => promisify(execFile)('security', args);
+  const ask = (...args: string[]) => promisify(execFile)('security', args, { timeout: COMMAND_TIMEOUT_MS });
   const { stdout } = await ask('find-certificate', '-a', '-p', KEYCHAIN);
   const authorities = split(stdout).filter((certificate) => new X509Certificate(certificate).ca);
   const folder = await mkdtemp(join(tmpdir(), 'authorities-'));
