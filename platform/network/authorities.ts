@@ -35,8 +35,13 @@ async function readOwn(file: string | undefined): Promise<string[]> {
     file ? readFile(file, 'utf8').then(split, () => []) : [],
     readSystem().catch(() => []),
   ]);
+  return withoutUsual(lists.flat());
+}
+
+function withoutUsual(certificates: string[]): string[] {
+  const toKey = (certificate: string) => certificate.replace(/\s/g, '');
   const usual = new Set(tls.rootCertificates.map(toKey));
-  return lists.flat().filter((certificate) => !usual.has(toKey(certificate)));
+  return certificates.filter((certificate) => !usual.has(toKey(certificate)));
 }
 
 async function readSystem(): Promise<string[]> {
@@ -58,7 +63,9 @@ async function readSystem(): Promise<string[]> {
 async function readKeychain(): Promise<string[]> {
   const ask = (...args: string[]) => promisify(execFile)('security', args, { timeout: COMMAND_TIMEOUT_MS });
   const { stdout } = await ask('find-certificate', '-a', '-p', KEYCHAIN);
-  const authorities = split(stdout).filter((certificate) => new X509Certificate(certificate).ca);
+  const authorities = withoutUsual(split(stdout)).filter(
+    (certificate) => new X509Certificate(certificate).ca,
+  );
   const folder = await mkdtemp(join(tmpdir(), 'authorities-'));
   try {
     const trusted = authorities.map(async (certificate, index) => {
@@ -78,5 +85,3 @@ async function readKeychain(): Promise<string[]> {
 function split(text: string): string[] {
   return text.match(/-----BEGIN CERTIFICATE-----[^-]+-----END CERTIFICATE-----/g) ?? [];
 }
-
-const toKey = (certificate: string) => certificate.replace(/\s/g, '');
