@@ -186,6 +186,14 @@ describe('On a token of SoftHSM', () => {
     },
   );
 
+  it('refuses an id under which a key lies already', async () => {
+    const make = () =>
+      token.generate('PKCS10', 'RSA', 2048, 'sha256WithRsaEncryption', false, { keyId: 'dada' });
+    expect(await make()).toMatchObject({ success: true });
+    expect(await make()).toEqual(failed('This key ID is already in use on the token. Nothing was changed.'));
+    expect(findKeys(token, 'dada').privateKeys).toHaveLength(1);
+  });
+
   it('says which keys and signatures are missing', async () => {
     expect(token.isKeyAlgoSupported('ML-DSA')).toBe(false);
     expect(token.isSignAlgoSupported('ecdsaWithSha256')).toBe(false);

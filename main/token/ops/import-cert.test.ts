@@ -211,6 +211,22 @@ describe('A certificate that is on the token with its key', () => {
   });
 });
 
+it('brings back what another program has deleted since the last look', async () => {
+  const token = await makeSoftwareToken();
+  const files = makeKeyFiles();
+  const pem = readFileSync(files.certificate, 'base64');
+  for (const file of [
+    () => importKeyFile(token, writePkcs12(files)),
+    () => token.importCert('X509', pem, '', [], false),
+  ]) {
+    expect(await file()).toEqual(succeeded);
+    const [id] = (await token.loadCertificates()).keys();
+    await token.crypto!.certStorage.removeItem(id!);
+    expect(await file()).toEqual(succeeded);
+    expect(countObjects(token)).toEqual(ONE_OF_EACH);
+  }
+});
+
 it('brings the key to a certificate that was on the token without it', async () => {
   const token = await makeSoftwareToken();
   const files = makeKeyFiles();

@@ -2,9 +2,10 @@ import * as asn1js from 'asn1js';
 import * as pkijs from 'pkijs';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { KeyTypeStr, UserType } from '../../../common/enums';
-import { CKA, KeyType, ObjectClass } from '../../../platform/cryptoki/constants';
+import { CKA, CKR, KeyType, ObjectClass } from '../../../platform/cryptoki/constants';
 import type { Handle } from '../../../platform/cryptoki/types';
 import { startCpuClock } from '../../../testbed/harness/cpu-clock';
+import { FailingLibrary } from '../../../testbed/harness/failing-library';
 import {
   initializeToken,
   loadToken,
@@ -112,6 +113,19 @@ describe('A listing', () => {
     store(token, last, 'd4');
     expect(await thumbprints(token)).toEqual([thumbprint(der), thumbprint(last)]);
     expect([...token.certificates.values()].map(({ index }) => index)).toEqual([0, 4]);
+  });
+
+  it('is whole although any one of its calls fails', async () => {
+    const failing = new FailingLibrary();
+    const token = await makeToken(failing.cover(softwareLibrary()));
+    await makeCertified(token);
+    for (let call = 1; ; call++) {
+      failing.failed = '';
+      failing.fault = { call, code: CKR.GENERAL_ERROR };
+      const [certificate] = (await token.loadCertificates()).values();
+      expect(certificate, `${failing.failed}, call ${call}`).toMatchObject({ canSign: true });
+      if (!failing.failed) break;
+    }
   });
 
   it('forgets what has left the token', async () => {
