@@ -10,7 +10,11 @@ export type ProxyConfig =
   | { mode: 'fixed_servers'; proxyRules: string }
   | { mode: 'pac_script'; pacScript: string };
 
-type Resolver = (url: URL) => Promise<string>;
+interface Resolver {
+  (url: URL): Promise<string>;
+  /** The network itself has named the script. */
+  isAnnounced?: boolean;
+}
 
 /** For so long a proxy that could not be reached is tried after the others. */
 const DEAD_PROXY_MS = 300_000;
@@ -22,6 +26,8 @@ export class ProxyRoutes {
   private config: ProxyConfig = { mode: 'system' };
   private resolver: Promise<Resolver> | undefined;
   private resolverSince = 0;
+  /** The latest answer came from a script that the network itself has named, which can be anybody's. */
+  isAnnounced = false;
   /** Until when a proxy counts as dead. */
   private readonly deadProxies = new Map<string, number>();
 
@@ -44,7 +50,9 @@ export class ProxyRoutes {
     }
     const loading = this.resolver;
     try {
-      return await (await loading)(new URL(url));
+      const resolver = await loading;
+      this.isAnnounced = resolver.isAnnounced === true;
+      return await resolver(new URL(url));
     } catch (error) {
       // A script that could not be loaded or has failed is loaded again next time.
       if (this.resolver === loading) this.resolver = undefined;
@@ -89,14 +97,14 @@ async function createResolver(config: ProxyConfig): Promise<Resolver> {
 async function createSystemResolver(): Promise<Resolver> {
   const settings = await readSystemProxy().catch((): SystemProxy => ({ bypass: [] }));
   const { isAnnounced, pacUrl } = settings;
-  const script =
-    (isAnnounced && (await findAnnouncedScript())) ||
-    (pacUrl && (await loadPacScript(pacUrl).catch(() => undefined)));
-  return async (url) => {
+  const announced = isAnnounced ? await findAnnouncedScript() : undefined;
+  const script = announced ?? (pacUrl ? await loadPacScript(pacUrl).catch(() => undefined) : undefined);
+  const resolver = async (url: URL) => {
     const answer = script ? await script(url).catch(() => undefined) : undefined;
     const proxy = chooseSystemProxy(settings, url);
     return answer ?? (proxy ? proxyEntry(proxy) : 'DIRECT');
   };
+  return Object.assign(resolver, { isAnnounced: announced !== undefined });
 }
 
 /** Where a network has its proxy script when no setting names it. Its name servers know the host. */

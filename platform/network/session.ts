@@ -48,6 +48,11 @@ export class NetworkSession {
     return this.routes.resolve(url);
   }
 
+  /** Whether the proxies in use are such that the network alone has named: a café's as well as a company's. */
+  get hasAnnouncedProxies(): boolean {
+    return this.routes.isAnnounced;
+  }
+
   /** Sees and replaces the headers of every request. */
   onBeforeSendHeaders(hook: HeaderHook): void {
     this.headerHook = hook;

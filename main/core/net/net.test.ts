@@ -7,12 +7,13 @@ import { Readable } from 'node:stream';
 import { brotliCompressSync, deflateSync, gzipSync } from 'node:zlib';
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import type { ProxySettings } from '../../../common/configuration';
-import { defaultSession } from '../../../platform/network';
+import { defaultSession, type LoginRequest } from '../../../platform/network';
 import { startForwardProxy } from '../../../testbed/world/forward-proxy';
 import { startTranslator } from '../../locales';
 import { ConfigManager } from '../config/config-manager';
 import { NetConnException } from '../errors';
 import { type FetchRequest, NetworkManager } from './network-manager';
+import { answerProxy } from './proxy-login';
 import { ProxyManager } from './proxy-manager';
 
 const closing: (() => void)[] = [];
@@ -285,6 +286,14 @@ describe('the proxy for the TLS client program', () => {
     });
     resolve.mockResolvedValue(`PROXY 127.0.0.1:${dead}; SOCKS 127.0.0.1:${live}`);
     expect(await proxies.resolveSessionProxy('https://a.example/')).toEqual(DIRECT);
+  });
+
+  it('comes without name and password when the network has named it itself', async () => {
+    await useProxy({}, ['ann', 'secret']);
+    vi.spyOn(defaultSession, 'hasAnnouncedProxies', 'get').mockReturnValue(true);
+    expect((await proxies.resolveSessionProxy('http://far.example')).authInfo).toBeUndefined();
+    const login = { isProxy: true } as LoginRequest;
+    expect(() => answerProxy()(login)).toThrow('ERR_TUNNEL_CONNECTION_FAILED');
   });
 
   it.each([

@@ -1,4 +1,5 @@
-import { type Credentials, type LoginRequest, NetError } from '../../../platform/network';
+import type { ProxyAuthInfo } from '../../../common/configuration';
+import { type Credentials, defaultSession, type LoginRequest, NetError } from '../../../platform/network';
 import { getProxySettings } from '../config/config-manager';
 import { Logger } from '../logger';
 
@@ -21,11 +22,18 @@ export function answerProxy(): (login: LoginRequest) => Credentials | undefined 
       throw new NetError('ERR_PROXY_CONNECTION_FAILED');
     }
     isTried = true;
-    const authInfo = getProxySettings(true)?.authInfo;
-    if (authInfo?.type !== 'basic' || !authInfo.userName || !authInfo.password) {
+    const authInfo = getProxyLogin();
+    if (!authInfo?.userName || !authInfo.password) {
       log.error('fetch():login event: Proxy required authentication but no credentials found');
       throw new NetError('ERR_TUNNEL_CONNECTION_FAILED');
     }
     return { userName: authInfo.userName, password: authInfo.password };
   };
+}
+
+/** The configured name and password, unless a network has named its proxy itself: that can be anybody's. */
+export function getProxyLogin(): ProxyAuthInfo | undefined {
+  if (defaultSession.hasAnnouncedProxies) return undefined;
+  const authInfo = getProxySettings(true)?.authInfo;
+  return authInfo?.type === 'basic' ? authInfo : undefined;
 }

@@ -11,6 +11,7 @@ import { Lock } from '../lock';
 import { Logger } from '../logger';
 import { Manager } from '../manager';
 import { Misc } from '../misc';
+import { getProxyLogin } from './proxy-login';
 
 const log = Logger.getLogger('ProxyManager');
 
@@ -87,10 +88,8 @@ export class ProxyManager extends Manager {
       return undefined;
     });
     const proxy: ResolvedProxy = found ?? { type: 'DIRECT', server: '', port: '' };
-    if (proxy.type !== 'DIRECT') {
-      const authInfo = getProxySettings(true)?.authInfo;
-      if (authInfo?.type === 'basic') proxy.authInfo = authInfo;
-    }
+    const authInfo = proxy.type === 'DIRECT' ? undefined : getProxyLogin();
+    if (authInfo) proxy.authInfo = authInfo;
     const shown = Misc.maskJson(proxy, 'password', 'passKey');
     log.info(`resolveSessionProxy(): Proxy resolved for URL ${url} --> ${shown}`);
     return proxy;
