@@ -12,7 +12,7 @@ let second: BaseToken;
 
 /** A token that the token manager knows, with one certificate for each name. */
 async function plugIn(id: string, ...names: string[]): Promise<BaseToken> {
-  const token = await makeToken(undefined, { id });
+  const token = await makeToken(undefined, { id, type: 'HWToken' });
   const { spki } = await makeKeys(token, KeyTypeStr.ECDSA, '256');
   for (const name of names) store(token, await certify(spki, { subject: [['CN', name]] }));
   TokenManager.getInstance().tokens.set(token.id, token);
@@ -80,4 +80,5 @@ it('never takes the certificate of one token for that of another with the same i
   expect(registry.delete('x509-05-01')).toBe(false);
   expect(registry.delete('x509-05-01', first.id)).toBe(true);
   expect(registry.get('x509-05-01')?.getSubjectStr()).toBe('CN=Carol');
+  expect(registry.get('x509-05-01', first.id)).toBeUndefined();
 });

@@ -86,10 +86,15 @@ export class CertManager extends Manager {
     return this.certificates.delete(keyOf(certificate.tokenHash, certId));
   }
 
-  /** Only `tokenId` tells which certificate is meant when several tokens have one with this id. */
+  /**
+   * Cards give their certificates the same ids. So with `tokenId` it is never another card's, also while the one that is
+   * meant is gone. Elsewhere an id alone tells which certificate is meant.
+   */
   get(certId: string, tokenId?: string): Certificate | undefined {
     const named = [...this.certificates.values()].filter(({ id }) => id === certId);
-    return named.length > 1 ? named.find((certificate) => certificate.tokenId === tokenId) : named[0];
+    const [only, ...others] = named;
+    const isSure = others.length === 0 && !(tokenId && only?.keyStoreType === 'HWToken');
+    return isSure ? only : named.find((certificate) => certificate.tokenId === tokenId);
   }
 
   /** Numbers the records from 1. */

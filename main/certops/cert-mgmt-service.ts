@@ -43,7 +43,7 @@ export class CertMgmtService extends Service {
     return CertMgmtService.instance;
   }
 
-  /** `tokenId` counts only where tokens give their certificates the same ids, as YubiKeys do. */
+  /** `tokenId` counts only for cards, which give their certificates the same ids. */
   get(certId: string, tokenId?: string): Certificate | undefined {
     return this.registry.get(certId, tokenId);
   }
@@ -114,7 +114,7 @@ export class CertMgmtService extends Service {
 
   async delete(certId: string, tokenId?: string): Promise<Result> {
     const certificate = this.get(certId, tokenId);
-    // With the token that is meant pulled out, this may be another one's certificate of the same id.
+    // What is deleted is gone: here `tokenId` counts for every token.
     if (!certificate || (tokenId && certificate.tokenId !== tokenId)) {
       return { success: false, error: 'Not found cert by certId' };
     }

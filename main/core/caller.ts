@@ -11,8 +11,8 @@ export interface Caller {
   readonly origin?: string;
   /** Another program has passed the call on, and can have made up all of it, `origin` too. */
   readonly isForwarded?: boolean;
-  /** The user hasn't been asked whether a key may take another one's place. */
-  readonly sparesKeys?: boolean;
+  /** The only key on a YubiKey that may make room for a new one, as `readPlace` tells it. Absent when any may. */
+  readonly replaceable?: string;
   /** Aborted when nobody waits for the answer any more. */
   readonly gone?: AbortSignal;
   /** The tokens that lay in their places when the request came: by token id, their hashes. */
@@ -32,6 +32,11 @@ export const currentCaller = (): Caller => callers.getStore()?.caller ?? USER;
 export const currentTurn = (): number => callers.getStore()?.turn ?? 0;
 
 export const latestTurn = (): number => lastTurn;
+
+/** For the same request, of which more is known by now. */
+export function goOn<T>(more: Partial<Caller>, work: () => T): T {
+  return callers.run({ caller: { ...currentCaller(), ...more }, turn: currentTurn() }, work);
+}
 
 export function runFor<T>(caller: Caller, work: () => T): T {
   return callers.run({ caller, turn: ++lastTurn }, work);

@@ -340,6 +340,18 @@ it('spares the key that the user makes while the page’s call waits for the fre
   expect(asked).toEqual([]);
 });
 
+it("leaves the last try of a YubiKey's PIN to the user, also when a page logs in as its security officer", async () => {
+  origin = STRANGER;
+  const tokenId = 'YUBIKEY-0';
+  const token = TokenManager.getInstance().getToken(tokenId);
+  await token.logout();
+  const wrong = { tokenId, userType: UserType.SO, pin: '654321' };
+  const errors: string[] = [];
+  for (let time = 0; time < 12; time++) errors.push((await byPage('login', wrong)).error);
+  expect(errors.at(-1)).toContain('Only one try is left');
+  expect(await token.login(UserType.USER, DEVICE_PIN)).toMatchObject({ success: true });
+});
+
 it('closes the question when the page has gone', async () => {
   const gone = new AbortController();
   answer = () => gone.abort();

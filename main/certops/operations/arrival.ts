@@ -56,8 +56,12 @@ export async function importIssued(
     const isOurs = !profile.policy.keyEscrowed && eeCerts.some((each) => isRequested(each, result.csr));
     if (!isOurs) throw refuse(t('error.private-key-not-found'));
   }
-  const hasKey = certType !== 'PKCS12';
-  const place = await KeyPlace.findKeyOf(hasKey ? eeCerts[0] : undefined, token, profile);
+  let place = KeyPlace.find(token, profile);
+  if (place && certType !== 'PKCS12') {
+    // By now the user may have put a key of his own there, and its certificate would make room for this one.
+    place = await KeyPlace.findKeyOf(eeCerts[0], token);
+    if (!place) throw refuse(t('error.private-key-not-found'));
+  }
   if (place) {
     assertSameCard(token);
     place.settle();

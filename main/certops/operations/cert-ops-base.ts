@@ -1,5 +1,6 @@
 import type { CertOpsResult } from '../../../common/cert-ops-result';
 import { KeyStoreIds } from '../../../common/enums';
+import { goOn } from '../../core/caller';
 import { ConfigManager } from '../../core/config/config-manager';
 import type { BaseToken } from '../../token/base-token';
 import { tokenHooks } from '../../token/token-hooks';
@@ -35,36 +36,42 @@ export abstract class CertOpsBase {
   constructor(protected readonly certMngr: CertManager) {}
 
   /** Throws when the user has seen to it meanwhile, or has to, and what `run` throws. */
-  protected runAutomatically(
-    matter: Matter,
-    { token, isIssued, hasKey, getPinText, run }: AutoRun,
-  ): Promise<CertOpsResult> {
-    const { type, profile, existingCert } = matter;
+  protected runAutomatically(matter: Matter, run: AutoRun): Promise<CertOpsResult> {
+    const { profile, existingCert } = matter;
+    const { token, hasKey } = run;
     return takeAutomaticTurn(getUniqueId(matter), async () => {
       const place = hasKey ? undefined : KeyPlace.find(token, profile);
       if (place && !(await place.isFree(existingCert?.id ?? profile.id, existingCert?.hkwCert))) {
         postOffer(matter);
         throw new Error(`Another key lies in the place "${place.slot}" of ${token.label}`);
       }
-      const options: AutoRunOptions = { showKeychainDialog: token.keyStoreId === KeyStoreIds.MACOS };
-      if (profile.policy.requireAdobeTnc === true && !isIssued) {
-        const accepted = await obtainTnc(profile, type);
-        if (!accepted.success) return accepted;
-        options.tncAccepted = true;
-      }
-      const { pinPad } = tokenHooks;
-      if (!options.showKeychainDialog) pinPad.setInfoMsg(getPinText(asksEachTime(token)));
-      try {
-        return await run(options);
-      } finally {
-        pinPad.clearInfoMsg();
-      }
+      return goOn({ replaceable: place?.readKey() }, () => runWithUser(matter, run));
     });
   }
 
   /** Tells the user how such a run has ended. */
   protected postNotifyAction(matter: Matter, result: CertOpsResult): void {
     postNotifyAction(matter, result, this.certMngr.get(result.certId, result.tokenId));
+  }
+}
+
+/** Has him accept the terms, and says in the PIN window what for. */
+async function runWithUser(
+  { type, profile }: Matter,
+  { token, isIssued, getPinText, run }: AutoRun,
+): Promise<CertOpsResult> {
+  const options: AutoRunOptions = { showKeychainDialog: token.keyStoreId === KeyStoreIds.MACOS };
+  if (profile.policy.requireAdobeTnc === true && !isIssued) {
+    const accepted = await obtainTnc(profile, type);
+    if (!accepted.success) return accepted;
+    options.tncAccepted = true;
+  }
+  const { pinPad } = tokenHooks;
+  if (!options.showKeychainDialog) pinPad.setInfoMsg(getPinText(asksEachTime(token)));
+  try {
+    return await run(options);
+  } finally {
+    pinPad.clearInfoMsg();
   }
 }
 

@@ -1,10 +1,9 @@
-import { createHash } from 'node:crypto';
 import type { CertProfileRecord } from '../../../common/cert-profile';
-import { ObjectClass } from '../../../platform/cryptoki/constants';
-import type { TokenObject } from '../../../platform/cryptoki/token-object';
 import { BaseCache } from '../../core/cache';
+import type { Crypto } from '../../pkcs11/crypto';
 import type { Certificate } from '../../pki/certificate';
 import type { BaseToken } from '../../token/base-token';
+import { findKeys, readPlace } from '../../token/ops/keys-in-place';
 import { runLocked } from '../../token/ops/locked-work';
 import { findYubiKeySlot, yubiKeyObjectId } from '../../token/ops/yubikey-slots';
 import { assertSameCard } from '../../token/same-card';
@@ -47,12 +46,10 @@ export class KeyPlace {
   static async findKeyOf(
     certificate: Certificate | undefined,
     token: BaseToken,
-    profile: CertProfileRecord,
   ): Promise<KeyPlace | undefined> {
-    const place = KeyPlace.find(token, profile);
-    const key = place && certificate && (await token.findKeyByCert('public', certificate));
+    const key = certificate && (await token.findKeyByCert('public', certificate));
     const slot = key && findYubiKeySlot(key.mid);
-    return slot ? new KeyPlace(token, slot) : place;
+    return slot ? new KeyPlace(token, slot) : undefined;
   }
 
   /**
@@ -61,9 +58,14 @@ export class KeyPlace {
    * @param purpose id of the profile, or of the web service's record of the certificate that is to be renewed
    */
   async isFree(purpose: string, replaced?: Certificate): Promise<boolean> {
-    if (findKeys(this.token, this.objectId).length === 0 || this.isLeft(purpose)) return true;
+    if (this.readKey() === '' || this.isLeft(purpose)) return true;
     const key = replaced && (await this.token.findKeyByCert('public', replaced));
     return key?.mid === this.objectId.toString('hex');
+  }
+
+  /** What tells the key here from any other. */
+  readKey(): string {
+    return readPlace(needCrypto(this.token).session, this.objectId);
   }
 
   /** Makes a key here, and remembers what for. */
@@ -78,9 +80,10 @@ export class KeyPlace {
     return outcome;
   }
 
-  /** Removes the key that was made here. Never throws. */
+  /** Removes the key that was made here, unless the user has put another one in its place. Never throws. */
   async empty(): Promise<void> {
-    if (await removeKeys(this.token, this.objectId)) this.settle();
+    const isOurs = () => begunKeys.get(this.id)?.publicKey === this.readKey();
+    if (await removeKeys(this.token, this.objectId, isOurs)) this.settle();
   }
 
   /** The key here counts from now on, or is gone. */
@@ -100,31 +103,20 @@ export class KeyPlace {
     const { publicKey, before } = begun;
     return publicKey === undefined ? this.readKey() !== before : this.readKey() === publicKey;
   }
-
-  /** What tells the key here from any other, also while nobody is logged in. */
-  private readKey(): string {
-    const hash = createHash('sha256');
-    for (const key of findKeys(this.token, this.objectId, [ObjectClass.PUBLIC_KEY])) {
-      const { modulus, pointEC } = key.tryGetAttributes(['modulus', 'pointEC']);
-      for (const value of [modulus, pointEC]) if (value) hash.update(value);
-    }
-    return hash.digest('hex');
-  }
 }
 
 /** Removes the keys with this CKA_ID. Never throws: false where the token refuses. */
-export async function removeKeys(token: BaseToken, id: Buffer): Promise<boolean> {
+export async function removeKeys(token: BaseToken, id: Buffer, isMeant = () => true): Promise<boolean> {
   const { error } = await runLocked(token, 'removeKeys', async () => {
-    for (const key of findKeys(token, id)) token.crypto?.session.destroy(key);
+    const { session } = needCrypto(token);
+    assertSameCard(token);
+    if (!isMeant()) return;
+    for (const key of findKeys(session, id)) session.destroy(key);
   });
   return error === '';
 }
 
-function findKeys(
-  { crypto }: BaseToken,
-  id: Buffer,
-  types = [ObjectClass.PRIVATE_KEY, ObjectClass.PUBLIC_KEY],
-): TokenObject[] {
+function needCrypto({ crypto }: BaseToken): Crypto {
   if (!crypto) throw new Error('Session is not available');
-  return types.flatMap((type) => [...crypto.session.find({ class: type, id })]);
+  return crypto;
 }

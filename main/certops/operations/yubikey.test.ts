@@ -8,9 +8,13 @@ import type { Override } from '../../../testbed/world/world';
 import { plugInYubiKey } from '../../../testbed/yubikey/plug-in';
 import { DEFAULT_PIN } from '../../../testbed/yubikey/ykman';
 import { BaseCache } from '../../core/cache';
+import { runFor } from '../../core/caller';
 import type { BaseToken } from '../../token/base-token';
+import { makeKeyFiles, PASSWORD, writePkcs12 } from '../../token/ops/import.fixture';
+import { tokenHooks } from '../../token/token-hooks';
 import { CertMgmtService } from '../cert-mgmt-service';
 import { enroll, plugIn, posted, registry, signInOnce, withPolicy, world } from './computer.fixture';
+import { KeyPlace } from './key-place';
 
 vi.mock(import('../../core/library-paths'), () => import('../../../testbed/harness/library-folder'));
 vi.setConfig({ testTimeout: 180_000 });
@@ -35,7 +39,10 @@ beforeEach(async () => {
   for (const object of inPlace()) destroy(object);
   await registry.load();
 });
-afterEach(() => void vi.useRealTimers());
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
 
 const destroy = (object: TokenObject) => yubiKey.crypto!.session.destroy(object);
 const inPlace = () => [...yubiKey.crypto!.session.find({ id: Buffer.of(1) })];
@@ -104,6 +111,58 @@ describe('What the program does by itself', () => {
       'action.title.auto-enroll-failure',
       'notice.title.auto-enroll-success',
     ]);
+  });
+});
+
+describe('The key that the user imports stays, with its certificate, while the program enrolls by itself and', () => {
+  let importing: Promise<void> | undefined;
+  const importOwn = () =>
+    runFor({ kind: 'user' }, async () => {
+      const file = writePkcs12(makeKeyFiles('P-256', 'Own'));
+      const slot = { slot: YubiKeySlot.Authentication };
+      const imported = await yubiKey.importCert('PKCS12', file, PASSWORD, [], false, slot);
+      expect(imported).toMatchObject({ error: '' });
+    });
+  /** Has him import it right after the new key is made. */
+  const importAfterKey = () => {
+    const { fill } = KeyPlace.prototype;
+    vi.spyOn(KeyPlace.prototype, 'fill').mockImplementationOnce(async function (this: KeyPlace, ...key) {
+      const answer = await fill.apply(this, key);
+      await importOwn();
+      return answer as never;
+    });
+  };
+
+  it.each<{ name: string; begin: () => unknown; overrides?: Override[] }>([
+    {
+      name: 'asks for the PIN',
+      begin: () => {
+        const { pinPad } = tokenHooks;
+        vi.spyOn(pinPad, 'loginPinPad').mockImplementationOnce(async (...request) => {
+          // It waits for the same login.
+          importing = importOwn();
+          return pinPad.loginPinPad(...request);
+        });
+      },
+    },
+    {
+      name: 'has its request refused',
+      begin: importAfterKey,
+      overrides: [{ method: 'POST', path: '/api/v1/cert/enrollment', status: 403 }],
+    },
+    { name: 'gets its certificate', begin: importAfterKey },
+  ])('$name', async ({ begin, overrides = [] }) => {
+    importing = undefined;
+    await yubiKey.logout();
+    begin();
+    await withPolicy(HARDWARE, AUTOMATIC, async () => {
+      world.overrides = overrides;
+      await checkEnrollments();
+    });
+    await importing;
+    await registry.load();
+    const own = registry.getAll().find((each) => each.getSubjectStr() === 'CN=Own');
+    expect(own && (await sign(own.thumbprintSha256))).toBe('');
   });
 });
 

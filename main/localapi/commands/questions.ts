@@ -11,7 +11,7 @@ import { isNamedHost, originOf } from '../../server/sign-in/hosts';
 import { TokenManager } from '../../token/token-manager';
 import { KEY_FORMATS, LONGEST_FILE } from './certificates';
 import { type Parameter, text } from './command';
-import { isPlaceTaken, replacesKey } from './replaced-keys';
+import { findReplaced, replacesKey } from './replaced-keys';
 import { toActions, toScriptInfo } from './scripts';
 
 /** What a command is about to do that only the user can allow. */
@@ -21,6 +21,8 @@ export interface Wanted {
   subject: string;
   /** The certificate that an id stands for, which can change while the user thinks. */
   thumbprint?: string;
+  /** The key in a YubiKey's place that makes room for the new one, as `readPlace` tells it. */
+  replaced?: string;
 }
 
 type Find<Name extends CommandName> = (
@@ -57,17 +59,16 @@ export const questions: { readonly [Name in Exclude<CommandName, Harmless>]: Rul
   },
   generate: {
     refused: { csr: '' },
-    find: async ({ tokenId, options }) => {
-      const isTaken = await isPlaceTaken(tokenOf(tokenId), isRecord(options) ? options.slot : undefined);
-      return isTaken ? aboutToken('replace-key', tokenId) : undefined;
-    },
+    find: ({ tokenId, options }) => aboutPlace(tokenId, isRecord(options) ? options.slot : undefined),
   },
   importCert: {
     refused: { warning: '' },
     find: async (parameter) => {
-      const isRead = text(parameter.datab64).length <= LONGEST_FILE;
-      const isReplacing = isRead && (await replacesKey(tokenOf(parameter.tokenId), parameter));
-      return isReplacing ? aboutToken('replace-key', parameter.tokenId) : undefined;
+      const { tokenId, datab64, options } = parameter;
+      const isRead = text(datab64).length <= LONGEST_FILE;
+      if (!isRead || !(await replacesKey(tokenOf(tokenId), parameter))) return undefined;
+      const slot = isRecord(options) ? options.slot : undefined;
+      return aboutPlace(tokenId, slot) ?? aboutToken('replace-key', tokenId);
     },
   },
   enroll: { refused: {}, find: (parameter) => aboutOperation('enroll', parameter) },
@@ -112,6 +113,12 @@ function aboutToken(wish: Wish, tokenId: unknown): Wanted {
   return { wish, subject: label || id };
 }
 
+/** Nothing when the place is free. */
+function aboutPlace(tokenId: unknown, slot: unknown): Wanted | undefined {
+  const replaced = findReplaced(tokenOf(tokenId), slot);
+  return replaced ? { ...aboutToken('replace-key', tokenId), replaced } : undefined;
+}
+
 /** A page can make a certificate of its own for somebody else's key, so all that belong to the key are named. */
 function aboutKey(wish: Wish, certId: unknown, tokenId: unknown): Wanted | undefined {
   const service = CertMgmtService.getInstance();
@@ -130,8 +137,7 @@ async function aboutOperation(
   if (operation !== name) return undefined;
   const token = tokenOf(tokenId);
   const profile = await ProfileManager.getInstance().get(text(profileId));
-  const isTaken = profile && (await isPlaceTaken(token, getSlot(token, profile)));
-  return isTaken ? aboutToken('replace-key', tokenId) : undefined;
+  return profile && aboutPlace(tokenId, getSlot(token, profile));
 }
 
 function aboutRegistration({ option }: Parameter<'registerToken' | 'registerProvider'>): Wanted | undefined {

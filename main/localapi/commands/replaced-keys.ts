@@ -1,13 +1,13 @@
 import { isRecord } from '../../../common/is-record';
 import type { BaseToken } from '../../token/base-token';
+import { readPlace } from '../../token/ops/keys-in-place';
 import { isMadeByYubico } from '../../token/ops/yubikey-slots';
 import { type Parameter, text } from './command';
 
-/** Whether a new key would take the place of another one: a YubiKey has one place for each use. */
-export async function isPlaceTaken(token: BaseToken, slot: unknown): Promise<boolean> {
-  if (!isMadeByYubico(token.slotInfo) || !token.crypto) return false;
-  const place = placeOf(token, slot);
-  return (await token.crypto.keyStorage.keys()).some((id) => token.extractKeyId(id) === place);
+/** The key whose place a new one would take, if any: a YubiKey has one place for each use. */
+export function findReplaced(token: BaseToken, slot: unknown): string {
+  if (!isMadeByYubico(token.slotInfo) || !token.crypto) return '';
+  return readPlace(token.crypto.session, token.generateObjectId(text(slot)));
 }
 
 /** Whether the file's key or certificate would come in place of others. */
@@ -23,10 +23,8 @@ export async function replacesKey(
   const [certificate] = file.eeCerts;
   if (!certificate) return false;
   if (!hasPlaces) return (await token.findCertByThumbprint(certificate.thumbprintSha256)) !== undefined;
-  if (!(await isPlaceTaken(token, slot))) return false;
+  if (!findReplaced(token, slot)) return false;
   // The key there may be waiting for this very certificate. With any other it is of no use any more.
   const key = file.pkcs8 ? undefined : await token.findKeyByCert('public', certificate);
-  return key?.mid !== placeOf(token, slot);
+  return key?.mid !== token.generateObjectId(text(slot)).toString('hex');
 }
-
-const placeOf = (token: BaseToken, slot: unknown) => token.generateObjectId(text(slot)).toString('hex');

@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import { type AnyReply, COMMAND_PATH } from '../../../common/commands';
 import { isRecord } from '../../../common/is-record';
-import { type Caller, currentCaller, runFor } from '../../core/caller';
+import { type Caller, currentCaller, goOn } from '../../core/caller';
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
 import { t } from '../../locales';
@@ -35,9 +35,10 @@ export async function askingFirst(
   const rule = byCommand.get(command);
   // Without a record these commands do nothing.
   if (!rule || !isRecord(parameter) || (await isTrusted(caller))) return run();
+  let wanted: Wanted | undefined;
   try {
-    const wanted = await rule.find(parameter);
-    if (!wanted) return runFor({ ...caller, sparesKeys: true }, run);
+    wanted = await rule.find(parameter);
+    if (!wanted) return goOn({ replaceable: '' }, run);
     const { wish, subject } = wanted;
     const isAllowed = await program.askUser({ wish, subject, asker: nameOf(caller.origin) }, caller.gone);
     // The yes is for what the user has read, not for what has taken its place since.
@@ -46,7 +47,7 @@ export async function askingFirst(
   } catch (error) {
     return { success: false, command, error: Misc.getErrMsg(error), ...rule.refused };
   }
-  return run();
+  return goOn({ replaceable: wanted.replaced ?? '' }, run);
 }
 
 /** Programs of the user's own, and the web services that he, the administrator or the build has chosen. */

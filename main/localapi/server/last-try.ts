@@ -4,13 +4,17 @@ import { isRecord } from '../../../common/is-record';
 import { CKF } from '../../../platform/cryptoki/constants';
 import { Lock } from '../../core/lock';
 import { t } from '../../locales';
+import type { BaseToken } from '../../token/base-token';
+import { isMadeByYubico } from '../../token/ops/yubikey-slots';
 import { TokenManager } from '../../token/token-manager';
 
 const { USER_PIN_FINAL_TRY, SO_PIN_FINAL_TRY } = CKF;
 
 /** The commands that try a PIN, and the flags that say when such a PIN has one try left. */
-const TRIED_PINS: Record<string, (parameter: Record<string, unknown>) => number> = {
-  login: ({ userType }) => (userType === UserType.SO ? SO_PIN_FINAL_TRY : USER_PIN_FINAL_TRY),
+const TRIED_PINS: Record<string, (parameter: Record<string, unknown>, token: BaseToken) => number> = {
+  // A YubiKey checks the user's PIN for the security officer too.
+  login: ({ userType }, { slotInfo }) =>
+    userType === UserType.SO && !isMadeByYubico(slotInfo) ? SO_PIN_FINAL_TRY : USER_PIN_FINAL_TRY,
   verifypin: () => USER_PIN_FINAL_TRY,
   changepin: () => USER_PIN_FINAL_TRY,
   resetpin: () => SO_PIN_FINAL_TRY,
@@ -36,11 +40,11 @@ export function sparingLastTry(
   // Without a PIN the program asks for it in a window of its own.
   if (typeof tokenId !== 'string' || !(parameter.pin || parameter.sopin)) return run();
   return lock.acquire(tokenId, async () => {
-    const tokenInfo = TokenManager.getInstance().tokens.get(tokenId)?.tokenInfo;
+    const token = TokenManager.getInstance().tokens.get(tokenId);
     // The command might wait until there is one, and try the PIN on it unseen.
-    if (!tokenInfo) return { success: false, command, error: t('error.no-token-found', { ksIds: tokenId }) };
-    tokenInfo.update();
-    if (tokenInfo.flags & triedPins(parameter)) throw new Error(t('error.ckr.pin-last-try'));
+    if (!token) return { success: false, command, error: t('error.no-token-found', { ksIds: tokenId }) };
+    token.tokenInfo.update();
+    if (token.tokenInfo.flags & triedPins(parameter, token)) throw new Error(t('error.ckr.pin-last-try'));
     return run();
   });
 }

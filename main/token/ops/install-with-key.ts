@@ -11,8 +11,8 @@ import { destroyCertificate } from './delete-cert';
 import type { Holding } from './find-on-card';
 import { createWithPublicKey } from './import-x509';
 import { isKeyOf } from './is-key-of';
+import { assertReplaceable } from './keys-in-place';
 import { parsePkcs8 } from './pkcs8-key';
-import { spareKey } from './spare-key';
 import { isExportChosen } from './unwrap-private-key';
 import { isMadeByYubico } from './yubikey-slots';
 
@@ -78,7 +78,7 @@ async function installInPlace(
 ): Promise<void> {
   assertSameCard(token);
   const id = token.generateObjectId(options.slot);
-  spareKey(session, id);
+  assertReplaceable(session, id);
   const place = { class: ObjectClass.CERTIFICATE, certType: CKC.X_509, token: true, id };
   const read = () =>
     [...session.find(place)].map((object) => object.getAttribute('value').toString('base64'));

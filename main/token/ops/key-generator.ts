@@ -12,7 +12,7 @@ import { ECDSA } from '../../pkcs11/keys/ecdsa';
 import { MLDSA } from '../../pkcs11/keys/ml-dsa';
 import { RSA } from '../../pkcs11/keys/rsa';
 import { SLHDSA } from '../../pkcs11/keys/slh-dsa';
-import { spareKey } from './spare-key';
+import { assertReplaceable } from './keys-in-place';
 import { yubiKeyObjectId } from './yubikey-slots';
 
 const log = Logger.getLogger('KeyGenerator');
@@ -103,7 +103,7 @@ function forHardware(
   if (container.slot.slotDescription.includes('YubiKey')) {
     if (!slot) throw new Error('Slot Option is required for YubiKey');
     const id = yubiKeyObjectId(slot);
-    spareKey(container.session, id);
+    assertReplaceable(container.session, id);
     return { pubTemplate: { ...pubTemplate, id }, prvTemplate: { ...prvTemplate, id } };
   }
   // Post-quantum signature keys can't wrap.

@@ -1,0 +1,35 @@
+import { createHash } from 'node:crypto';
+import { ObjectClass } from '../../../platform/cryptoki/constants';
+import type { Session } from '../../../platform/cryptoki/session';
+import type { TokenObject } from '../../../platform/cryptoki/token-object';
+import { currentCaller } from '../../core/caller';
+import { t } from '../../locales';
+
+/** The keys with this CKA_ID. Not every login shows the private ones. */
+export function findKeys(session: Session, id: Uint8Array): TokenObject[] {
+  return [ObjectClass.PRIVATE_KEY, ObjectClass.PUBLIC_KEY].flatMap((type) => [
+    ...session.find({ class: type, id }),
+  ]);
+}
+
+/** What tells the key in a YubiKey's place from any other, whoever is logged in. Empty for a free place. */
+export function readPlace(session: Session, place: Uint8Array): string {
+  const keys = findKeys(session, place);
+  if (keys.length === 0) return '';
+  const hash = createHash('sha256');
+  for (const key of keys.filter((each) => each.class === ObjectClass.PUBLIC_KEY)) {
+    const { modulus, pointEC } = key.tryGetAttributes(['modulus', 'pointEC']);
+    for (const value of [modulus, pointEC]) if (value) hash.update(value);
+  }
+  return hash.digest('hex');
+}
+
+/**
+ * Comes right before a new key takes its place on a YubiKey. Whoever has looked whether the place may be taken then
+ * waits for the user, the web service and the token, while he may make a key of his own there.
+ */
+export function assertReplaceable(session: Session, place: Uint8Array): void {
+  const { replaceable } = currentCaller();
+  if (replaceable === undefined) return;
+  if (readPlace(session, place) !== replaceable) throw new Error(t('error.not-allowed'));
+}
