@@ -94,6 +94,23 @@ describe('form', () => {
     }
   });
 
+  it('says why the form was not sent, and sends it once that is mended', async () => {
+    await page.focus('#secret');
+    await press('Enter');
+    expect(await text(error('secret'))).toBe(' Password is invalid.');
+    await page.type('#secret', 'abc');
+    expect(await isThere(error('secret'))).toBe(false);
+
+    await page.focus('#count');
+    await press('Backspace', 'Minus', 'Enter');
+    expect(await text(error('count'))).toBe(' Count is invalid.');
+    await press('Backspace');
+    expect(await isThere(error('count'))).toBe(false);
+    expect(await text('#refused output')).toBe('0');
+    await press('Enter');
+    expect(await text('#refused output')).toBe('1');
+  });
+
   it('shows a password by keyboard where a toggle was asked for', async () => {
     await page.focus('#password');
     expect(await attribute('#password', 'type')).toBe('password');
@@ -114,6 +131,17 @@ describe('form', () => {
     if (message) expect(await text(error('phone'))).toBe(message);
     else expect(await isThere(error('phone'))).toBe(false);
   });
+});
+
+it('finds the country of a phone number by keyboard', async () => {
+  await show('fields')();
+  await page.waitForSelector('#phone');
+  await page.focus('.kit-phone-country input');
+  await press('Enter');
+  await page.waitForSelector('.kit-phone .ant-select-dropdown input:focus');
+  await page.keyboard.type('jap');
+  await press('ArrowDown', 'Enter');
+  expect(await value('#phone:focus')).toBe('+81');
 });
 
 describe('date pickers', () => {

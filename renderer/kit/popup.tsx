@@ -24,7 +24,7 @@ export interface PopupProps {
 
 /**
  * A box under the element of the class "kit-anchored" around it, open for as long as it is drawn. The focus goes
- * to its first control, and back to where it came from at the end.
+ * to its first control, or to the box itself, and back to where it came from at the end.
  */
 export function Popup({ onClose, placement = 'bottomLeft', className, children }: PopupProps) {
   const anchorRef = useRef<HTMLSpanElement>(null);
@@ -33,7 +33,7 @@ export function Popup({ onClose, placement = 'bottomLeft', className, children }
   useLayoutEffect(() => {
     const opener = document.activeElement;
     const timer = setTimeout(
-      () => controlsIn(boxRef.current)[0]?.focus({ preventScroll: true }),
+      () => (controlsIn(boxRef.current)[0] ?? boxRef.current)?.focus({ preventScroll: true }),
       PLACEMENT_MS,
     );
     return () => {
@@ -57,8 +57,8 @@ export function Popup({ onClose, placement = 'bottomLeft', className, children }
     event.stopPropagation();
     if (event.key === 'Escape') onClose();
     if (event.key === 'Tab') {
-      const controls = controlsIn(boxRef.current);
-      if (event.target !== controls.at(event.shiftKey ? 0 : -1)) return;
+      const lastControl = controlsIn(boxRef.current).at(event.shiftKey ? 0 : -1);
+      if (lastControl && event.target !== lastControl) return;
       event.preventDefault();
       onClose();
     }

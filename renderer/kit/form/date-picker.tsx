@@ -8,6 +8,7 @@ import {
 } from '@fortawesome/free-solid-svg-icons';
 import { DatePicker as AntdDatePicker, type GetProps } from 'antd';
 import dayjs, { type Dayjs } from 'dayjs';
+import type { KeyboardEvent } from 'react';
 import { classNames } from '../class-names';
 import { locales } from '../control-locales';
 import { formatDate } from '../dates';
@@ -32,6 +33,11 @@ export interface DatePickerProps extends Omit<AntdDatePickerProps, 'value'>, Pic
 export interface DateRangePickerProps extends Omit<AntdRangePickerProps, 'value'>, PickerFrameProps {
   /** Texts are read as dates: a range that was stored comes back as texts. */
   value?: DateRange | null;
+}
+
+/** In the field the Enter key opens the calendar. It would send the form around it as well. */
+function keepFromForm(event: KeyboardEvent<HTMLElement>): void {
+  if (event.key === 'Enter' && (event.target as Element).matches('input')) event.preventDefault();
 }
 
 const FIELD_FORMAT = 'DD-MMM-YYYY';
@@ -89,7 +95,7 @@ export function DatePicker({ label, help, validate, className, value, ...rest }:
   const settings = usePickerSettings(buttonName, rest);
   return (
     <ThemeProvider>
-      <FormFieldContainer label={label} help={help} error={validate?.()}>
+      <FormFieldContainer label={label} help={help} error={validate?.()} onKeyDown={keepFromForm}>
         <AntdDatePicker
           {...settings}
           className={classNames('kit-picker kit-size-s', value && 'kit-picker-filled', className)}
@@ -114,7 +120,7 @@ export function DateRangePicker({ label, help, validate, className, value, ...re
   const isFilled = Boolean(dates?.[0] && dates[1]);
   return (
     <ThemeProvider>
-      <FormFieldContainer label={label} help={help} error={validate?.()}>
+      <FormFieldContainer label={label} help={help} error={validate?.()} onKeyDown={keepFromForm}>
         <AntdDatePicker.RangePicker
           {...settings}
           separator="→"

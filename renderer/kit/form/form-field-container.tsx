@@ -2,9 +2,10 @@ import { faExclamationCircle } from '@fortawesome/free-solid-svg-icons';
 import {
   cloneElement,
   type FocusEvent,
+  type FormEvent,
+  type KeyboardEvent,
   type ReactElement,
   type ReactNode,
-  type SyntheticEvent,
   useCallback,
   useContext,
   useEffect,
@@ -32,6 +33,8 @@ export interface FormFieldContainerProps extends FieldFrameProps {
   value?: unknown;
   onChange?: unknown;
   onBlur?(event: FocusEvent<HTMLElement>): void;
+  /** Hears of a key once the field has acted on it. */
+  onKeyDown?(event: KeyboardEvent<HTMLElement>): void;
   disabled?: boolean;
   /** Shows an error at once, not only after the field was left. */
   validateChanges?: boolean;
@@ -47,8 +50,6 @@ interface FieldHandle {
   validity?: ValidityState;
 }
 
-const preventDefault = (event: SyntheticEvent) => event.preventDefault();
-
 /** Label, help, field and error, one under the other. Reports the field's error to the form around it. */
 export function FormFieldContainer({
   children,
@@ -59,6 +60,7 @@ export function FormFieldContainer({
   value,
   onChange,
   onBlur,
+  onKeyDown,
   disabled,
   validateChanges,
 }: FormFieldContainerProps) {
@@ -73,6 +75,16 @@ export function FormFieldContainer({
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new value is the reason to draw again.
   useEffect(drawAgain, [value]);
 
+  /** The form refuses to be sent because of this field. */
+  const onInvalid = (event: FormEvent<HTMLInputElement>) => {
+    const { validity } = event.currentTarget;
+    // Where there is no message of ours, the browser shows its own.
+    if (!givenError && !mapError(validity, label, errors)) return;
+    event.preventDefault();
+    setField(event.currentTarget);
+    setValidated(true);
+  };
+
   const error = givenError || (field?.validity ? mapError(field.validity, label, errors) : '');
   const hasError = error !== '';
   useEffect(() => (hasError ? registerError() : undefined), [hasError, registerError]);
@@ -83,8 +95,12 @@ export function FormFieldContainer({
   const errorId = isShown ? `${generatedId}-error` : '';
 
   return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: it listens for the field inside.
     <div
       className={classNames('kit-field', isShown && 'kit-field-invalid', disabled && 'kit-field-disabled')}
+      // A number field that holds a lone "-" is in error, though its value hasn't changed.
+      onInput={drawAgain}
+      onKeyDown={onKeyDown}
     >
       <label className="kit-field-label" htmlFor={id}>
         {label}
@@ -99,7 +115,7 @@ export function FormFieldContainer({
         ref: learnField,
         'aria-invalid': isShown || undefined,
         'aria-describedby': classNames(helpId, errorId) || undefined,
-        onInvalid: preventDefault,
+        onInvalid,
         onBlur: (event: FocusEvent<HTMLElement>) => {
           setValidated(true);
           onBlur?.(event);

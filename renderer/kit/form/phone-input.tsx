@@ -1,5 +1,5 @@
 import { faAngleDown, faMagnifyingGlass } from '@fortawesome/free-solid-svg-icons';
-import { Input as AntdInput, Select as AntdSelect, type InputRef } from 'antd';
+import { Input as AntdInput, Select as AntdSelect, type InputRef, type RefSelectProps } from 'antd';
 import { useEffect, useRef, useState } from 'react';
 import PhoneNumberInput, {
   type Country,
@@ -16,6 +16,8 @@ import { FormFieldContainer } from './form-field-container';
 import { inputClassName, type PhoneInputProps } from './input-props';
 
 const SEARCH_FOCUS_DELAY_MS = 300;
+/** The control kit's list of options hears only what is pressed in the select itself. */
+const KEYS_OF_THE_LIST = ['ArrowUp', 'ArrowDown', 'Enter', 'Escape'];
 
 const countryNames = new Intl.DisplayNames([resolvedLanguage], { type: 'region' });
 const labels = Object.fromEntries(
@@ -104,6 +106,7 @@ function CountrySelect({ chosen, value = chosen, onChange, options, disabled }: 
   const [isOpen, setOpen] = useState(false);
   const [search, setSearch] = useState('');
   const searchRef = useRef<InputRef>(null);
+  const selectRef = useRef<RefSelectProps>(null);
   useEffect(() => {
     if (!isOpen) return undefined;
     const timer = setTimeout(() => searchRef.current?.focus(), SEARCH_FOCUS_DELAY_MS);
@@ -113,6 +116,7 @@ function CountrySelect({ chosen, value = chosen, onChange, options, disabled }: 
   const wanted = search.trim().toLowerCase();
   return (
     <AntdSelect
+      ref={selectRef}
       aria-label={countryNames.of(value)}
       className="kit-phone-country"
       variant="borderless"
@@ -121,6 +125,8 @@ function CountrySelect({ chosen, value = chosen, onChange, options, disabled }: 
       onOpenChange={(open) => {
         setOpen(open);
         setSearch('');
+        // The search box hides with the focus in it.
+        if (!open && searchRef.current?.input === document.activeElement) selectRef.current?.focus();
       }}
       value={value}
       onChange={onChange}
@@ -139,8 +145,15 @@ function CountrySelect({ chosen, value = chosen, onChange, options, disabled }: 
             allowClear
             value={search}
             onChange={(event) => setSearch(event.target.value)}
-            // The select around it would take the keys for its own.
-            onKeyDown={(event) => event.key !== 'Escape' && event.stopPropagation()}
+            onKeyDown={(event) => {
+              const { nativeEvent } = event;
+              if (!KEYS_OF_THE_LIST.includes(event.key) || nativeEvent.isComposing) return;
+              event.preventDefault();
+              event.stopPropagation();
+              selectRef.current?.nativeElement
+                .querySelector('input')
+                ?.dispatchEvent(new KeyboardEvent('keydown', nativeEvent));
+            }}
           />
           {list}
         </>

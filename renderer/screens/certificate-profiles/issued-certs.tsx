@@ -75,6 +75,9 @@ export default function IssuedCerts({ id: profileId }: PageProps) {
     tokens.find(({ id }) => id === tokenId)?.tokenInfo.label || keyStoreFriendlyName || tokenId;
 
   const writeDate = Misc.dateWriter();
+  const drawDate = (date: string | undefined) => (
+    <span className="wrapped-cell">{date ? writeDate(date) : '—'}</span>
+  );
   const columns: TableColumn<CertRow>[] = [
     {
       key: 'userInput',
@@ -115,12 +118,12 @@ export default function IssuedCerts({ id: profileId }: PageProps) {
       key: 'from',
       title: t('cert.valid-from'),
       hidden: true,
-      render: ({ cert }) => (cert.notBefore ? writeDate(cert.notBefore) : '—'),
+      render: ({ cert }) => drawDate(cert.notBefore),
     },
     {
       key: 'to',
       title: t('cert.valid-to'),
-      render: ({ cert }) => (cert.notAfter ? writeDate(cert.notAfter) : '—'),
+      render: ({ cert }) => drawDate(cert.notAfter),
     },
     {
       key: 'serial',

@@ -79,7 +79,7 @@ export function ArchiveDialog({ onClose }: { onClose(): void }) {
           </div>
           <DatePicker
             label={<Trans i18nKey="diagnostics.dl-date" />}
-            placeholder="dd/mm/yyyy"
+            placeholder=""
             value={date}
             onChange={chooseDate}
           />

@@ -93,6 +93,9 @@ it('sends when the issue occurred, but takes no date to come', async () => {
     await page.waitForSelector(`[title="${day.format('YYYY-MM-DD')}"]:focus`);
     await press('Enter');
   };
+  await page.focus('.hkw-modal .ant-picker input');
+  await press('Enter', 'Escape');
+  expect(window.asked('diagnostics/archive')).toHaveLength(1);
   const yesterday = dayjs().subtract(1, 'day');
   await choose('ArrowRight', dayjs().add(1, 'day'));
   await closeToast('Please select a valid date. Future dates are not allowed.');

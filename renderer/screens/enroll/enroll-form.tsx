@@ -150,9 +150,6 @@ export function EnrollForm({ type, profiles, allowedTokens, hksCert }: EnrollFor
 
   if (outcome)
     return <IssueSuccess type={type} profile={profile} {...outcome} selectedToken={outcome.token} />;
-  const summary = new Map<string, string>();
-  if (hksCert) summary.set(t('renew.cert-cn'), hksCert.subjectMap.get('CN')?.[0] ?? 'N/A');
-  if (profile.description) summary.set(t('enroll.description'), profile.description);
 
   return (
     <>
@@ -186,6 +183,9 @@ export function EnrollForm({ type, profiles, allowedTokens, hksCert }: EnrollFor
               }
             />
           )}
+          {hksCert && (
+            <MapData data={new Map([[t('renew.cert-cn'), hksCert.subjectMap.get('CN')?.[0] ?? 'N/A']])} />
+          )}
           <DropdownSelect
             isVerticalDropdown
             label={t('enroll.profile')}
@@ -194,7 +194,9 @@ export function EnrollForm({ type, profiles, allowedTokens, hksCert }: EnrollFor
             selectDisabled
             onSelectOption={() => {}}
           />
-          {summary.size > 0 && <MapData data={summary} />}
+          {profile.description && (
+            <MapData data={new Map([[t('enroll.description'), profile.description]])} />
+          )}
           <DropdownSelect
             isVerticalDropdown
             label={t('token.title')}

@@ -56,7 +56,7 @@ export function getDefaultTokenCertTableColumns(
     renderFilter: (popupContainer) => (
       <DateRangeFilter columnKey={key} label={t('filter.select-range')} popupContainer={popupContainer} />
     ),
-    render: (row) => writeDate(row[key]),
+    render: (row) => <span className="wrapped-cell">{writeDate(row[key])}</span>,
   });
   return [
     {

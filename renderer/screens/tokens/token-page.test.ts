@@ -113,6 +113,21 @@ describe('the page of a token', () => {
     await expectActive('Login token');
   });
 
+  it('leaves the keyboard in its row when a dialog has changed the certificates', async () => {
+    await open(unlocked);
+    const names = await window.textsOf(NAMES);
+    window.answers.deleteCert = {};
+    await page.focus('.tableRow:nth-child(2) .kit-actions button');
+    await page.keyboard.press('Enter');
+    await press('Delete', '.kit-menu');
+    window.answers.certificate = {
+      certificates: exampleCertificates.filter(({ id }) => id !== exampleCertificates[1]!.id),
+    };
+    await page.locator('.hkw-modal [type=submit]').click();
+    await soon(async () => expect(await window.textsOf(NAMES)).toEqual([names[0], names[2]]));
+    await page.waitForSelector('.tableRow:nth-child(2) .kit-actions button:focus');
+  });
+
   it('keeps its state, its actions and the heads of a long table in view, also behind a message', async () => {
     const certificates = Array.from({ length: 100 }, (_, index) => ({
       ...exampleCertificates[0]!,

@@ -5,6 +5,7 @@ import { IPCContext, type IPCInvoke, invokeFor, useIPCMessage } from '../../foun
 import { Misc } from '../../foundation/misc';
 import type { TokenDto } from '../../foundation/records/token-dto';
 import { type PageProps, TOKEN_GROUP } from '../../foundation/routes';
+import { useKeptFocus } from '../../foundation/use-kept-focus';
 import { useLatest } from '../../foundation/use-latest';
 import { useScreenTools } from '../../foundation/use-screen-tools';
 import { HKWSpinner } from '../../foundation/widgets';
@@ -33,12 +34,14 @@ export default function Certificates({ id }: PageProps) {
 
   const tokenId = useRef(id);
   const beginLoad = useLatest();
+  const keepFocus = useKeptFocus(isLoading);
   const load = useEffectEvent(async () => {
     // A click on the navigation's entry of all tokens leaves the page where it is.
     if (id !== TOKEN_GROUP) tokenId.current = id;
     const token = tokens.find((candidate) => candidate.id === tokenId.current);
     // What is shown stays, and what is being loaded still comes.
     if (!token) return;
+    keepFocus();
     setDrawDialog(undefined);
     setLoading(true);
     const isLatest = beginLoad();

@@ -16,6 +16,8 @@ const ALGORITHMS: Record<string, object> = {
   ECDSA: { sigAlgo: 'ecdsaWithSha256', format: 'ECDSA' },
 };
 
+const commonName = (subject: string) => String(new Map(JSON.parse(subject)).get('CN') ?? subject);
+
 let certificates: Record<string, string>[] = [];
 
 /** Shows why it didn't work. */
@@ -32,10 +34,11 @@ find('find').addEventListener('click', () =>
   attempt(async () => {
     const reply = await (await connect()).run('certificate');
     if (!reply.success) throw new Error(reply.error);
+    // Which ones have a private key is unknown while their key store is locked. Signing asks for its PIN.
     certificates = reply.certificates.filter(
-      (each: Record<string, string>) => each.privateKey && ALGORITHMS[each.keyType!],
+      (each: Record<string, string>) => !each.isCA && ALGORITHMS[each.keyType!],
     );
-    choice.replaceChildren(...certificates.map(({ subject }) => new Option(subject)));
+    choice.replaceChildren(...certificates.map(({ subject }) => new Option(commonName(subject!))));
     return certificates.length > 0 ? 'Choose one and sign.' : 'There is none that this page can use.';
   }),
 );

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { Checkbox, Form, FormGroup, Input, Select, SubmitButton } from '../../index';
+import { Button, Checkbox, Form, FormGroup, Input, Select, SubmitButton } from '../../index';
 import { say } from '../say';
 
 export const title = 'Fields';
@@ -138,10 +138,47 @@ function Kinds() {
   );
 }
 
+/** Its button is never disabled, so the browser finds what is wrong. */
+function Refused() {
+  const [password, setPassword] = useState('');
+  const [count, setCount] = useState('1');
+  const [sent, setSent] = useState(0);
+  return (
+    <Form
+      id="refused"
+      onSubmit={(event) => {
+        event.preventDefault();
+        setSent((before) => before + 1);
+      }}
+    >
+      <FormGroup>
+        <Input
+          name="secret"
+          type="password"
+          visibilityToggle
+          required
+          label={say('Password', 'Kennwort', 'パスワード')}
+          value={password}
+          onChange={(event) => setPassword(event.target.value)}
+        />
+        <Input
+          name="count"
+          type="number"
+          label={say('Count', 'Anzahl', '件数')}
+          value={count}
+          onChange={(event) => setCount(event.target.value)}
+        />
+      </FormGroup>
+      <Button>{say('Send', 'Senden', '送信')}</Button> <output>{sent}</output>
+    </Form>
+  );
+}
+
 export default function Fields() {
   return (
     <>
       <SignIn />
+      <Refused />
       <Choices />
       <Kinds />
     </>
