@@ -10,7 +10,7 @@ export interface CertificateCommands {
   >;
   /** A file that can't be read is an answer too: its type may be known. */
   parseFile: Command<{ datab64: string; password?: string }, ParseResult>;
-  /** `importCA` holds the serials of the CA certificates to take along. */
+  /** `importCA` holds the SHA-256 thumbprints of the CA certificates to take along, or their serials. */
   importCert: Command<
     {
       tokenId: string;
@@ -18,7 +18,8 @@ export interface CertificateCommands {
       datab64: string;
       passwd: string;
       importCA: string[];
-      extractable: boolean;
+      /** Without it a key that is on the token already stays as it is, and a new one never leaves. */
+      extractable?: boolean;
       options?: ImportOptions;
     },
     ImportResult

@@ -258,13 +258,13 @@ export abstract class BaseToken extends TokenState {
     return removeCertWithPubkey(this, cert);
   }
 
-  /** `importCA` holds the serial numbers of the CA certificates that are wanted. */
+  /** `importCA` holds the SHA-256 thumbprints of the CA certificates that are wanted, or their serial numbers. */
   async importCert(
     format: string,
     datab64: string,
     passwd: string | undefined,
     importCA: string[] | undefined,
-    extractable: boolean,
+    extractable: boolean | undefined,
     options?: ImportOptions,
   ): Promise<ImportResult> {
     return importing.importCert(this, format, datab64, passwd, importCA, extractable, options);

@@ -61,7 +61,7 @@ export const certificateCommands: Handlers<keyof CertificateCommands> = {
         file,
         text(passwd),
         texts(importCA),
-        extractable === true,
+        typeof extractable === 'boolean' ? extractable : undefined,
         optional(options, toImportOptions),
       );
     },

@@ -82,7 +82,7 @@ export class YubiKey extends TokenKind {
     datab64: string,
     passwd: string | undefined,
     importCA: string[] | undefined,
-    extractable: boolean,
+    extractable: boolean | undefined,
     options: ImportOptions = {},
   ): Promise<ImportResult> {
     return importToYubiKey(this, { format, datab64, passwd, options }, () =>

@@ -1,3 +1,4 @@
+import { X509Certificate } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import { describe, expect, it, vi } from 'vitest';
 import { KeyTypeStr } from '../../../common/enums';
@@ -48,7 +49,7 @@ async function makeDeviceToken(): Promise<BaseToken> {
   return loadToken(module, initializeToken(module, 'Halvern Device KeyStore'));
 }
 
-const importKeyFile = (token: BaseToken, file: string, options: ImportOptions = {}, extractable = false) =>
+const importKeyFile = (token: BaseToken, file: string, options: ImportOptions = {}, extractable?: boolean) =>
   token.importCert('PKCS12', file, PASSWORD, [], extractable, options);
 
 const privateKeysOf = ({ crypto }: BaseToken) =>
@@ -124,7 +125,7 @@ describe('A certificate that is on the token with its key', () => {
     token: BaseToken,
     options?: ImportOptions,
     change = () => {},
-    extractable = false,
+    extractable?: boolean,
   ) {
     const file = writePkcs12(makeKeyFiles());
     expect(await importKeyFile(token, file)).toEqual(succeeded);
@@ -142,7 +143,7 @@ describe('A certificate that is on the token with its key', () => {
     expect(countObjects(token)).toEqual(ONE_OF_EACH);
   });
 
-  it('can be exported once it was imported so, and can not after the contrary', async () => {
+  it('can be exported once it was imported so, until it is imported with the contrary', async () => {
     const token = await makeSoftwareToken();
     const { result, after } = await importTwice(token, {}, undefined, true);
     expect([result, countObjects(token)]).toEqual([succeeded, ONE_OF_EACH]);
@@ -152,6 +153,8 @@ describe('A certificate that is on the token with its key', () => {
     expect(exported.error).toBe('');
 
     expect(await importKeyFile(token, exported.exported)).toEqual(succeeded);
+    expect(privateKeysOf(token)).toEqual(after);
+    expect(await importKeyFile(token, exported.exported, {}, false)).toEqual(succeeded);
     expect([countObjects(token), privateKeysOf(token)]).toEqual([
       ONE_OF_EACH,
       [expect.not.stringMatching(after[0]!)],
@@ -261,7 +264,9 @@ describe('A file of certificates', () => {
           ? readFileSync(pem, 'base64')
           : openssl('crl2pkcs7', '-nocrl', '-certfile', pem, '-outform', 'DER').toString('base64');
       const token = await makeSoftwareToken();
-      expect(await token.importCert(format, file, undefined, ['07'], false)).toEqual(succeeded);
+      const wanted = format === 'X509' ? '07' : new X509Certificate(certificates[1]!).fingerprint256;
+      const importCA = [wanted.replaceAll(':', '').toLowerCase()];
+      expect(await token.importCert(format, file, undefined, importCA, false)).toEqual(succeeded);
       expect(await subjects(token)).toEqual(['CN=Alice', 'CN=Authority']);
       expect(countObjects(token)).toEqual({ private: 0, public: 2, secret: 0, certificates: 2 });
     },

@@ -23,7 +23,7 @@ interface Import {
   file: FileContents;
   /** Those CA certificates of the file that the caller wants. */
   authorities: Certificate[];
-  extractable: boolean;
+  extractable?: boolean;
   options: ImportOptions;
 }
 
@@ -37,7 +37,7 @@ export async function importCert(
   datab64: string,
   passwd: string | undefined,
   importCA: string[] | undefined,
-  extractable: boolean,
+  extractable: boolean | undefined,
   options?: ImportOptions,
 ): Promise<ImportResult> {
   // Without the data: even a file of certificates may have a private key beside them.
@@ -53,7 +53,9 @@ export async function importCert(
     if (!file.success) {
       throw new Error(`Import failed: Unable to process given ${format}, error=${file.error}`);
     }
-    const authorities = file.caCerts.filter(({ serial }) => importCA?.includes(serial));
+    const authorities = file.caCerts.filter(
+      ({ thumbprintSha256, serial }) => importCA?.includes(thumbprintSha256) || importCA?.includes(serial),
+    );
     const work = { token, session, file, authorities, extractable, options: options ?? {} };
     const isInstalled = KEY_FORMATS.includes(format) ? await importKey(work) : await importCertificates(work);
     const failure = authorities.length > 0 ? await importAuthorities(work, isInstalled) : '';

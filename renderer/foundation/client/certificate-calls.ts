@@ -27,14 +27,14 @@ export const certificateCalls = (commands: CommandRunner) => {
       return { ...reply, certs: (reply.certs ?? []).map(parseNames) };
     },
 
-    /** `importCA` holds the serials of the CA certificates to take along. */
+    /** `importCA` holds the SHA-256 thumbprints of the CA certificates to take along, or their serials. */
     importCert: (
       tokenId: string,
       format: string,
       datab64: string,
       passwd: string,
       importCA: string[],
-      extractable: boolean,
+      extractable?: boolean,
       options?: ImportOptions,
     ) =>
       commands.run('importCert', 'importCert', {

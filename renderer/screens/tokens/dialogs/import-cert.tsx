@@ -4,7 +4,7 @@ import type { ImportOptions } from '../../../../common/token-results';
 import { AppContext, ContextType } from '../../../foundation/app-context';
 import { IPCException } from '../../../foundation/client/ipc-exception';
 import { Misc } from '../../../foundation/misc';
-import type { ParsedCert } from '../../../foundation/records/cert-dto';
+import type { CertDto, ParsedCert } from '../../../foundation/records/cert-dto';
 import { HVLRegBanner } from '../../../foundation/registration/hvl-reg-banner';
 import { traced } from '../../../foundation/traced';
 import { useLatest } from '../../../foundation/use-latest';
@@ -40,7 +40,9 @@ export function ImportCertModal({ token, onClose }: TokenDialogProps) {
   // The password itself stays in its field until it is used.
   const [hasPassword, setHasPassword] = useState(false);
   const [passwordError, setPasswordError] = useState('');
-  const [isExtractable, setExtractable] = useState(false);
+  const [chosenExtractable, setExtractable] = useState<boolean>();
+  /** On the token, with the key of the file. */
+  const [present, setPresent] = useState<CertDto>();
   const [chosenCAs, setChosenCAs] = useState<string[]>([]);
   const [isForCaStore, setForCaStore] = useState(true);
   const [slot, setSlot] = useState(YubiKeySlot.Authentication);
@@ -53,6 +55,9 @@ export function ImportCertModal({ token, onClose }: TokenDialogProps) {
   const isOpen = hasEndEntity || isVerified;
   const isVerifyStep = hasPrivKey && !isOpen;
   const isDisabled = isVerifyStep ? !hasPassword : !isVerified && !hasEndEntity && chosenCAs.length === 0;
+  // A locked token doesn't say it of its keys. They then stay as they are unless the user chooses.
+  const isHidden = present?.privateKey === false;
+  const isExtractable = chosenExtractable ?? (isHidden ? undefined : (present?.extractable ?? false));
   const isMacYubiKey = token.isYubiKey() && Misc.isMac();
 
   const changeFile = traced('ImportCertModal.changeFile', async (file: File) => {
@@ -61,7 +66,8 @@ export function ImportCertModal({ token, onClose }: TokenDialogProps) {
     setFileError('');
     setHasPassword(false);
     setPasswordError('');
-    setExtractable(false);
+    setExtractable(undefined);
+    setPresent(undefined);
     setChosenCAs([]);
     setForCaStore(true);
     try {
@@ -75,7 +81,12 @@ export function ImportCertModal({ token, onClose }: TokenDialogProps) {
   const clickVerify = traced('ImportCertModal.clickVerify', async (closed: CertificateFile) => {
     setPasswordError('');
     try {
-      setSource(await openCertificateFile(closed, readPin(PASSWORD_ID), client, t));
+      const opened = await openCertificateFile(closed, readPin(PASSWORD_ID), client, t);
+      const onToken = (await client.getCertificates()).filter(({ tokenId }) => tokenId === token.id);
+      const isSameKey = ({ isCA, spkiHash }: ParsedCert) =>
+        !isCA && opened.certs.some((cert) => cert.spkiHash === spkiHash);
+      setPresent(onToken.find(isSameKey));
+      setSource(opened);
     } catch (error) {
       setPasswordError(Misc.getErrMsg(error));
     }
@@ -84,7 +95,7 @@ export function ImportCertModal({ token, onClose }: TokenDialogProps) {
 
   const clickImport = traced('ImportCertModal.clickImport', async ({ file, format }: CertificateFile) => {
     const title = t('import-cert.title');
-    const serials = cas.filter((ca) => chosenCAs.includes(caName(ca))).map(({ serial }) => serial);
+    const authorities = cas.filter((ca) => chosenCAs.includes(caName(ca)));
     const options: ImportOptions = {};
     if (isForCaStore && chosenCAs.length > 0) options.installToCaStore = true;
     if (token.isYubiKey()) options.slot = slot;
@@ -96,7 +107,7 @@ export function ImportCertModal({ token, onClose }: TokenDialogProps) {
         format,
         data,
         password,
-        serials,
+        authorities.map(({ thumbprintSha256 }) => thumbprintSha256),
         isExtractable,
         options,
       );

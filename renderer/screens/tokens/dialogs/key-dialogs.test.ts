@@ -118,7 +118,9 @@ describe('importing certificates', () => {
   });
 
   it('takes only CA certificates that were chosen, into the store that was chosen', async () => {
-    window.answers.parseFile = { certs: [ca, { ...ca, serial: '78', subject: '[]', pem: 'other' }] };
+    window.answers.parseFile = {
+      certs: [ca, { ...ca, serial: '78', subject: '[]', pem: 'other', thumbprintSha256: 'other' }],
+    };
     window.answers.importCert = { warning: 'Replug the token.' };
     await open('import', { platform: 'Win32' });
     await choose('cas.p7b');
@@ -136,7 +138,7 @@ describe('importing certificates', () => {
         format: 'PKCS7',
         datab64: base64('content'),
         passwd: '',
-        importCA: ['78'],
+        importCA: ['other'],
         extractable: false,
         options: {},
       },
@@ -172,12 +174,32 @@ describe('importing certificates', () => {
       {
         format: 'PKCS12',
         passwd: 'right secret',
-        importCA: ['77'],
+        importCA: [ca.thumbprintSha256],
         extractable: true,
         options: { installToCaStore: true },
       },
     ]);
     expect(logged.join()).not.toContain('secret');
+  });
+
+  it.each([
+    { key: 'may leave the token', cert: { extractable: true }, shown: ['Yes'], extractable: true },
+    { key: 'is hidden by a locked token', cert: { privateKey: false, extractable: false }, shown: [] },
+    { key: 'is on another token', cert: { tokenId: 'OTHER-0' }, shown: ['No'], extractable: false },
+  ])('leaves a key that $key as it is', async ({ cert, shown, extractable }) => {
+    window.answers.parseFile = ({ password }: { password: string }) =>
+      password ? { certs: [{ ...alice, extractable: false }] } : fail('closed')();
+    window.answers.importCert = {};
+    await open('import', { cert });
+    await choose('keys.p12');
+    await expectSubmit('Verify', false);
+    await page.type('#import-password', 'secret');
+    await submit();
+    await window.expectTexts('.input-status', 'Verified');
+    await window.expectTexts('.radio-field .ant-radio-wrapper-checked', ...shown);
+    await submit();
+    await expectClosed();
+    expect((sent('importCert')[0] as { extractable?: boolean }).extractable).toBe(extractable);
   });
 
   it('shows the file that was chosen last, whichever is read first', async () => {
