@@ -10,14 +10,14 @@ import { ConfigManager } from '../core/config/config-manager';
 import { Lock } from '../core/lock';
 import { Logger } from '../core/logger';
 import { Misc } from '../core/misc';
+import { waitUntil } from '../core/wait-until';
 import { t } from '../locales';
 import { TrayIcon } from './tray-icon';
 
 const log = Logger.getLogger('AppContext');
 
-const POLL_MS = 100;
 /** A window that was refused or hangs must not hold up its callers for good. */
-const LONGEST_WAIT_MS = 60_000;
+const PATIENCE = { limitMs: 60_000, pollMs: 100 };
 const MENU_AFTER_FOCUS_MS = 300;
 
 const PACKAGED_COMPONENTS = ['hkw', 'hvltoken', 'hvlprovider', 'qretoken', 'qreprovider'];
@@ -122,7 +122,7 @@ export class AppContext {
   }
 
   async waitForActivate(): Promise<void> {
-    await waitUntil(() => this.activated);
+    await waitUntil(() => this.activated, PATIENCE);
   }
 
   createTray(buildMenu: () => Menu): void {
@@ -214,7 +214,7 @@ export class AppContext {
   }
 
   async waitForLoadFinish(): Promise<void> {
-    await waitUntil(() => this.dashboardLoaded || !this.dashboard);
+    await waitUntil(() => this.dashboardLoaded || !this.dashboard, PATIENCE);
   }
 
   /** Shows that the whole dashboard is busy. */
@@ -249,9 +249,4 @@ export class AppContext {
     }
     log.debug(`initialize():PATH=${process.env.PATH}`);
   }
-}
-
-async function waitUntil(isReached: () => boolean): Promise<void> {
-  const end = performance.now() + LONGEST_WAIT_MS;
-  while (!isReached() && performance.now() < end) await Misc.sleep(POLL_MS);
 }

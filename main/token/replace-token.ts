@@ -1,5 +1,5 @@
 import { Logger } from '../core/logger';
-import { Misc } from '../core/misc';
+import { waitUntil } from '../core/wait-until';
 import type { BaseToken } from './base-token';
 
 /** What becomes of a token's object when its key store is loaded again: no login may outlive it. */
@@ -7,13 +7,11 @@ import type { BaseToken } from './base-token';
 const log = Logger.getLogger('TokenManager');
 
 /** Enrollments wait for the user at the PIN window. */
-const LONGEST_WORK_MS = 30_000;
-const POLL_MS = 50;
+const PATIENCE = { limitMs: 30_000, pollMs: 50 };
 
 /** Gives the work on these tokens the time to end, before they are closed under it. */
 export async function waitForWork(tokens: readonly BaseToken[]): Promise<void> {
-  const end = performance.now() + LONGEST_WORK_MS;
-  while (tokens.some(isWorking) && performance.now() < end) await Misc.sleep(POLL_MS);
+  await waitUntil(() => !tokens.some(isWorking), PATIENCE);
 }
 
 /** Also whoever only waits for a turn counts. */

@@ -1,7 +1,7 @@
 import { ActionStatus } from '../../../common/enums';
 import type { Result } from '../../../common/result';
 import type { TextKey } from '../../../common/text-key';
-import { Misc } from '../../core/misc';
+import { waitUntil } from '../../core/wait-until';
 import { t } from '../../locales';
 
 const CERTIFICATE_LIMIT_MS = 3_600_000;
@@ -27,12 +27,8 @@ export interface SignInOperation extends UserOperation {
 
 /** How it ended. Absent when the user takes longer than the limit. */
 async function waitForUser(service: UserOperation, limitMs: number): Promise<ActionStatus | undefined> {
-  const startMs = performance.now();
-  while (service.getActionStatus() === ActionStatus.RUNNING) {
-    if (performance.now() - startMs > limitMs) return undefined;
-    await Misc.sleep(POLL_MS);
-  }
-  return service.getActionStatus();
+  const hasEnded = () => service.getActionStatus() !== ActionStatus.RUNNING;
+  return (await waitUntil(hasEnded, { limitMs, pollMs: POLL_MS })) ? service.getActionStatus() : undefined;
 }
 
 /** Waits for the window that the certificate service has just opened, or failed to open. */

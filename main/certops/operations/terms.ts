@@ -1,12 +1,13 @@
 import type { CertOpsResult } from '../../../common/cert-ops-result';
 import type { CertProfileRecord } from '../../../common/cert-profile';
-import { Misc } from '../../core/misc';
+import { waitUntil } from '../../core/wait-until';
 import { t } from '../../locales';
 import { certOpsHooks } from '../certops-hooks';
 import { type AutoOperationType, startResult } from '../types';
 
-const POLL_MS = 1_000;
 const LIMIT_SEC = 300;
+/** A window that stays open holds up all other certificates. */
+const PATIENCE = { limitMs: LIMIT_SEC * 1000, pollMs: 1_000 };
 
 export const TERMS_NOT_ACCEPTED = "Adobe's Terms and conditions need to be accepted.";
 
@@ -21,24 +22,14 @@ export async function obtainTnc(profile: CertProfileRecord, type: AutoOperationT
   const { terms } = certOpsHooks;
   const timedOut = { ...result, success: false, error: t('error.tnc-timeout', { sec: LIMIT_SEC }) };
   // A window that the user has opened would tell its own opener alone, and isn't ours to close.
-  if (!(await isReached(() => !terms.isOpen()))) return timedOut;
+  if (!(await waitUntil(() => !terms.isOpen(), PATIENCE))) return timedOut;
   let isAccepted: boolean | undefined;
   await terms.openDialog(profile.id, `auto-${type}`, (accepted) => {
     isAccepted = accepted;
   });
-  if (!(await isReached(() => isAccepted !== undefined))) {
+  if (!(await waitUntil(() => isAccepted !== undefined, PATIENCE))) {
     terms.closeDialog();
     return timedOut;
   }
   return isAccepted ? result : { ...result, success: false, error: t('error.tnc-declined') };
-}
-
-async function isReached(condition: () => boolean): Promise<boolean> {
-  // Not by the clock: set back, it would hold up all other certificates.
-  const end = performance.now() + LIMIT_SEC * 1000;
-  while (!condition()) {
-    if (performance.now() >= end) return false;
-    await Misc.sleep(POLL_MS);
-  }
-  return true;
 }
