@@ -7,6 +7,7 @@ import { HKW_HOME } from './core/context-utils';
 import { StartupError } from './core/errors';
 import { Logger } from './core/logger';
 import { Misc } from './core/misc';
+import { t } from './locales';
 import { loadSequence } from './shell/load-sequence';
 
 /** The main process. What happens at its start, and in which order, stands in ./shell. */
@@ -26,6 +27,10 @@ const desktop = createDesktop({
   bridgeScript: join(appPaths.application, 'dist/bridge/bridge.js'),
   systemThread: join(appPaths.application, 'dist/win32/thread.js'),
   log: Logger.getLogger('Desktop'),
+  explainMissingBrowser: () => ({
+    title: t('dialog.error.no-browser.title'),
+    body: t('dialog.error.no-browser.message'),
+  }),
   devTools: Misc.isDev() && process.env.HKW_ENABLE_DEVTOOL?.toLowerCase() === 'true',
   assumeOnline: Misc.isDev(),
   // Started by an address or at login, a development run must still be one.

@@ -10,7 +10,16 @@ const refuse = (reason) => giveUp(`Windows was NOT tested. ${reason}`, NOT_TESTE
 
 if (process.platform !== 'linux' || process.arch !== 'x64') refuse('It takes Linux on an x64 processor.');
 ensurePackages();
-ensurePrograms({ wine: 'wine', chromium: 'chromium', xvfb: 'Xvfb', openssl: 'openssl' }, refuse);
+ensurePrograms(
+  {
+    wine: 'wine',
+    chromium: 'chromium',
+    xvfb: 'Xvfb',
+    openssl: 'openssl',
+    locales: '/usr/share/i18n/locales',
+  },
+  refuse,
+);
 const folder = join(root, 'testbed/windows');
 // These packages say that they are for Windows, and npm refuses them elsewhere.
 const { status } = spawnSync('npm', ['ci', '--force', '--no-audit', '--no-fund', '--loglevel=error'], {

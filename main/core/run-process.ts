@@ -1,5 +1,5 @@
 import type { ChildProcess, spawn as nodeSpawn, SpawnOptions } from 'node:child_process';
-import { StringDecoder } from 'node:string_decoder';
+import { decodeOutput } from '../../platform/host/console-text';
 import { Logger } from './logger';
 import { Misc } from './misc';
 
@@ -132,7 +132,7 @@ function collect(stream: NodeJS.ReadableStream | null, limit: number, name: stri
     room = chunk.length > room ? -1 : room - chunk.length;
   });
   return () => {
-    const text = new StringDecoder('utf8').write(Buffer.concat(chunks));
+    const text = decodeOutput(Buffer.concat(chunks));
     chunks = [];
     room = -1;
     return text;

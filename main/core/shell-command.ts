@@ -4,9 +4,15 @@ export type ShellType = 'cmd' | 'powershell' | 'sh' | 'bash';
 
 // Both switch the console to UTF-8 and make it so wide that no line of the output is wrapped.
 const CMD_PREAMBLE = 'chcp 65001 > nul && mode con:cols=9999 lines=9999 && ';
+// PowerShell refuses to where a company limits its language: the command works without it too.
 const POWERSHELL_PREAMBLE =
-  '$OutputEncoding = [Console]::OutputEncoding = [System.Text.Encoding]::UTF8; ' +
-  '$Host.UI.RawUI.BufferSize = New-Object Management.Automation.Host.Size(9999, 9999); ';
+  'try { $OutputEncoding = [Console]::OutputEncoding = [System.Text.Encoding]::UTF8; ' +
+  '$Host.UI.RawUI.BufferSize = New-Object Management.Automation.Host.Size(9999, 9999) } catch {}; ';
+/**
+ * Of itself PowerShell ends with 1 for each other exit code of a script. The variable alone wouldn't do: it may come
+ * from a program that failed in the middle of a script which ended well.
+ */
+const POWERSHELL_SCRIPT_END = '; if (-not $?) { if ($LASTEXITCODE) { exit $LASTEXITCODE }; exit 1 }';
 
 function quoteForPosix(word: string): string {
   return `'${word.replaceAll("'", "'\\''")}'`;
@@ -45,9 +51,19 @@ export function scriptCommand(shellType: ShellType, path: string): string {
   return (shellType === 'powershell' ? '& ' : '') + quoteWord(shellType, path);
 }
 
+/** What follows the arguments of a script, so that its exit code becomes that of the shell. */
+export function scriptEnd(shellType: ShellType): string {
+  return shellType === 'powershell' ? POWERSHELL_SCRIPT_END : '';
+}
+
 /** The command line that starts the named shell and has it run the command with its arguments. */
-export function wrapCommand(shellType: ShellType, cmd: string, args: readonly string[] = []): string {
-  const body = `${cmd} ${args.map((word) => quoteWord(shellType, word)).join(' ')}`;
+export function wrapCommand(
+  shellType: ShellType,
+  cmd: string,
+  args: readonly string[] = [],
+  end = '',
+): string {
+  const body = `${cmd} ${args.map((word) => quoteWord(shellType, word)).join(' ')}${end}`;
   switch (shellType) {
     case 'cmd':
       // The interpreter takes off the first and the last quote of the line and leaves those between alone.

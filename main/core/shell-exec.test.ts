@@ -291,9 +291,9 @@ describe('on Windows', () => {
       name: 'PowerShell for a script',
       run: (shell: ShellExec) => shell.runScript("C:\\it's\\x.PS1", { args: ['"q" ’$x'] }),
       line:
-        'powershell -NoProfile -ExecutionPolicy RemoteSigned -Command "$OutputEncoding = [Console]::OutputEncoding = ' +
-        '[System.Text.Encoding]::UTF8; $Host.UI.RawUI.BufferSize = New-Object Management.Automation.Host.Size(9999, 9999); ' +
-        `& 'C:\\it''s\\x.PS1' '\\"q\\" ’’$x'"`,
+        'powershell -NoProfile -ExecutionPolicy RemoteSigned -Command "try { $OutputEncoding = [Console]::OutputEncoding = ' +
+        '[System.Text.Encoding]::UTF8; $Host.UI.RawUI.BufferSize = New-Object Management.Automation.Host.Size(9999, 9999) } catch {}; ' +
+        `& 'C:\\it''s\\x.PS1' '\\"q\\" ’’$x'; if (-not $?) { if ($LASTEXITCODE) { exit $LASTEXITCODE }; exit 1 }"`,
     },
   ])('takes $name', async ({ run, line }) => {
     const { started, shell } = recorder(true);

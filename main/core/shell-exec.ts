@@ -4,7 +4,7 @@ import { Lock } from './lock';
 import { Logger } from './logger';
 import { Misc } from './misc';
 import { type CmdResponse, type Launch, notRun, type ProcessOptions, runProcess } from './run-process';
-import { type ShellType, scriptCommand, wrapCommand } from './shell-command';
+import { type ShellType, scriptCommand, scriptEnd, wrapCommand } from './shell-command';
 
 export { type CmdResponse, MAX_BUFFER_SIZE } from './run-process';
 
@@ -76,7 +76,7 @@ export class ShellExec {
     if ((shellType === 'cmd' || shellType === 'powershell') && !Misc.isWin()) {
       return notRun(`${shellType} scripts are only supported on Windows.`);
     }
-    return this.runInShell(shellType, scriptCommand(shellType, scriptPath), opt);
+    return this.runInShell(shellType, scriptCommand(shellType, scriptPath), opt, scriptEnd(shellType));
   }
 
   wrapCommand(shellType: ShellType, cmd: string, args?: readonly string[]): string {
@@ -113,14 +113,19 @@ export class ShellExec {
     return [...lines, `${'='.repeat(16)} END${'='.repeat(55)}`].join('\n');
   }
 
-  private async runInShell(shellType: ShellType, cmd: string, opt: RunOptions): Promise<CmdResponse> {
+  private async runInShell(
+    shellType: ShellType,
+    cmd: string,
+    opt: RunOptions,
+    end?: string,
+  ): Promise<CmdResponse> {
     const args = opt.args ?? [];
-    const line = wrapCommand(shellType, cmd, args);
+    const line = wrapCommand(shellType, cmd, args, end);
     // Such a character ends the command line in the middle of the argument.
     if (shellType === 'cmd' && args.some((word) => /[\r\n]/.test(word))) {
       return notRun('Arguments of cmd cannot hold line breaks');
     }
-    const shown = wrapCommand(shellType, mask(cmd, opt), maskWords(args, opt));
+    const shown = wrapCommand(shellType, mask(cmd, opt), maskWords(args, opt), end);
     return this.run(shellLaunch(line, shown), opt);
   }
 

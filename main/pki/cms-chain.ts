@@ -100,9 +100,8 @@ export function verifyCaChainLinux(_certificate: Certificate, _authorities: read
 export function verifyCaChainWin(certificate: Certificate): Promise<ChainCheck> {
   return withCertificateFiles(async (write) => {
     const path = quoteWord('powershell', await write('signer_cert.pem', certificate));
-    const object = `New-Object System.Security.Cryptography.X509Certificates.X509Certificate2 ${path}`;
     // Every outcome but a plain yes must end with another exit code than 0.
-    const command = `if (Test-Certificate -Cert (${object})) { exit 0 }; exit 1`;
+    const command = `if (Test-Certificate -Cert (Get-PfxCertificate -LiteralPath ${path})) { exit 0 }; exit 1`;
     return judgeTestCertificate(await shellExec.runCmd(command, { shellType: 'powershell' }));
   });
 }

@@ -360,7 +360,7 @@ describe('trust in the signer', () => {
     ])('follows the answer: $name', async ({ success = false, stdout, stderr = '', warning, error }) => {
       let certificate = '';
       const run = vi.spyOn(shellExec, 'runCmd').mockImplementation(async (command): Promise<CmdResponse> => {
-        const [, path] = /X509Certificate2 '(.*signer_cert\.pem)'/.exec(command as string)!;
+        const [, path] = /Get-PfxCertificate -LiteralPath '(.*signer_cert\.pem)'/.exec(command as string)!;
         certificate = readFileSync(path!, 'utf8');
         return { success, stdout, error: stderr, code: success ? 0 : 1 };
       });

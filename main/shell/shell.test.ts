@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { createServer, type Server } from 'node:http';
 import { join } from 'node:path';
-import { beforeAll, describe, expect, it, vi } from 'vitest';
+import { beforeAll, describe, expect, it, onTestFinished, vi } from 'vitest';
 import type { CertProfileRecord } from '../../common/cert-profile';
 import type { PartialConfiguration } from '../../common/configuration';
 import { UserType } from '../../common/enums';
@@ -26,6 +26,7 @@ import { handleError } from './critical-error';
 import { IPCClient } from './ipc-client';
 import { loadSequence } from './load-sequence';
 import { PINDialog } from './pin-dialog';
+import { requirePowerShell } from './start-checks';
 
 /** The whole shell on a desktop that only records. The test plays the user, the windows and the system. */
 
@@ -79,16 +80,22 @@ describe('The program refuses to start', () => {
     desktop.isSecondInstance = false;
   });
 
-  it.each<Partial<CmdResponse>>([
+  it.each<Partial<CmdResponse> & { isRefused?: boolean }>([
     { stdout: '7\r\n' },
     { stdout: '' },
     { stdout: '5', code: 1 },
-    { stdout: '5', error: 'The term is not recognized' },
     { stdout: '5.1' },
-  ])('on Windows when the probe for PowerShell 5 answers %j', async (answer) => {
+    // So it answers where a company limits its language.
+    { stdout: '5\r\n', error: 'Impossible de définir la propriété.', isRefused: false },
+  ])('when the probe for PowerShell 5 answers %j', async ({ isRefused = true, ...answer }) => {
     const response = { success: true, error: '', stdout: '', code: 0, ...answer };
-    vi.spyOn(ShellExec.getInstance(), 'runCmd').mockResolvedValueOnce(response);
-    expect(await refusal()).toEqual([expect.stringContaining('PowerShell')]);
+    const run = vi.spyOn(ShellExec.getInstance(), 'runCmd').mockResolvedValue(response);
+    onTestFinished(() => run.mockRestore());
+    desktop.boxes.length = 0;
+    const check = requirePowerShell();
+    if (!isRefused) return check;
+    await expect(check).rejects.toThrow(ExitError);
+    expect(desktop.boxes).toMatchObject([{ message: expect.stringContaining('PowerShell') }]);
   });
 
   it('while something else holds the ports of the local API', async () => {

@@ -49,7 +49,7 @@ export async function requirePowerShell(): Promise<void> {
     shellType: 'powershell',
   });
   log.info(`init: PowerShell probe: stdout=${stdout}, error=${error}, code=${code}`);
-  const reason = findPowerShellFault(stdout.trim(), error, code);
+  const reason = findPowerShellFault(stdout.trim(), code);
   if (reason === undefined) {
     log.info('init: Windows PowerShell v5.x detected');
     return;
@@ -58,8 +58,8 @@ export async function requirePowerShell(): Promise<void> {
   await refuse('powershell-required');
 }
 
-function findPowerShellFault(output: string, error: string, code: number | undefined): string | undefined {
-  if (error !== '') return error;
+/** What PowerShell writes as errors doesn't count: where a company limits it, it complains and works. */
+function findPowerShellFault(output: string, code: number | undefined): string | undefined {
   if (code !== 0 || output === '') return `PowerShell exited with code ${code}`;
   if (!/^\d+$/.test(output)) return 'Could not parse PowerShell major version';
   return Number(output) === POWERSHELL_MAJOR ? undefined : 'Required PowerShell not found';

@@ -136,6 +136,17 @@ describe('a second start', () => {
     ]);
   });
 
+  it('takes the place of one that is ending, with the address that came along', async () => {
+    const first = start();
+    await first.hears('loaded');
+    first.program.kill('SIGTERM');
+    await first.hears('before-quit');
+    const second = start('hvkeyward://dashboard');
+    await second.hears('loaded');
+    expect(second.told.map(([event]) => event)).not.toContain('refused');
+    expect(first.told.map(([event]) => event)).not.toContain('second-instance');
+  });
+
   it('ends after its message box, without a second one and without a trace of its browser', async () => {
     await start().hears('loaded');
     const scratch = mkdtempSync(join(machine.home, 'scratch-'));

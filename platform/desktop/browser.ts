@@ -4,12 +4,12 @@ import { hostname, tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import type { Browser, Page, Target } from 'puppeteer-core';
 import { preferredLanguages } from '../host';
-import { findBrowser } from './find-browser';
+import { findBrowsers, rootArguments } from './find-browser';
 import type { DesktopLog } from './types';
 
 /** Every window begins with this page. An application window needs an address, and this one needs no network. */
 const BLANK_PAGE = 'data:text/html,<title>%20</title>';
-const OPEN_TIMEOUT_MS = 20_000;
+const OPEN_TIMEOUT_MS = 30_000;
 /** On a busy machine the browser writes for long what the pages have stored. */
 const CLOSE_TIMEOUT_MS = 20_000;
 
@@ -59,6 +59,8 @@ export interface ChromiumOptions {
   onSaved(path: string): void;
   /** The browser has ended with windows open. */
   onGone(): void;
+  /** No browser is installed that opens a window. */
+  onUnusable(): void;
   /** Opens a local port for ordinary debugging clients. */
   debuggingPort?: boolean;
 }
@@ -72,6 +74,8 @@ export class Chromium {
   private openings: Promise<unknown> = Promise.resolve();
   private awaited: ((target: Target) => void) | undefined;
   private pageCount = 0;
+  /** The program that has opened the latest window. */
+  private program: string | undefined;
   private temporaryProfile: string | undefined;
   /** The end of the latest browser process, once it is asked for or has begun. */
   private ending: Promise<void> = Promise.resolve();
@@ -124,13 +128,31 @@ export class Chromium {
     this.removeTemporaryProfile();
   }
 
+  /** Companies forbid some browsers to be steered, each by a policy of its own. */
   private async launch(): Promise<Page> {
+    const installed = findBrowsers();
+    const isLatest = (program: string) => program === this.program;
+    const programs = [...installed.filter(isLatest), ...installed.filter((program) => !isLatest(program))];
+    let reason = 'No browser of the Chromium family was found. Install one, or name it in HKW_BROWSER.';
+    for (const program of programs) {
+      try {
+        const page = await this.start(program);
+        this.program = program;
+        return page;
+      } catch (error) {
+        reason = `${program} opens no window: ${(error as Error).message}`;
+        this.options.log.warn(reason);
+        kill(this.browser?.process());
+        this.browser = undefined;
+      }
+    }
+    this.options.onUnusable();
+    throw new Error(reason);
+  }
+
+  private async start(executablePath: string): Promise<Page> {
     // It takes as long to load as all the rest, and a start that only hands over an address needs no window.
     const { launch } = await import('puppeteer-core');
-    const executablePath = findBrowser();
-    if (!executablePath) {
-      throw new Error('No browser of the Chromium family was found. Install one, or name it in HKW_BROWSER.');
-    }
     await this.ending;
     const profile = this.options.profile() ?? this.createTemporaryProfile();
     removeForeignLock(profile);
@@ -139,10 +161,11 @@ export class Chromium {
       ...PREFERENCES,
       ...(languages && { intl: { selected_languages: languages } }),
     });
-    const args = [...ARGUMENTS, `--user-data-dir=${profile}`, `--app=${BLANK_PAGE}`];
+    const args = [...ARGUMENTS, `--user-data-dir=${profile}`, `--app=${BLANK_PAGE}`, ...rootArguments()];
     if (this.options.debuggingPort) args.push('--remote-debugging-port=0');
-    // Chromium refuses its sandbox to root.
-    if (process.getuid?.() === 0) args.push('--no-sandbox', '--test-type');
+    // Forbidden to be steered, the browser starts and never answers.
+    const patience = new AbortController();
+    const timer = setTimeout(() => patience.abort(), OPEN_TIMEOUT_MS);
     const browser = await launch({
       executablePath,
       args,
@@ -155,7 +178,8 @@ export class Chromium {
       handleSIGHUP: false,
       timeout: OPEN_TIMEOUT_MS,
       protocolTimeout: 0,
-    });
+      signal: patience.signal,
+    }).finally(() => clearTimeout(timer));
     this.browser = browser;
     this.pageCount = 0;
     browser.once('disconnected', () => {

@@ -70,6 +70,7 @@ class SystemDesktop extends Emitter<ApplicationEvents> implements Desktop {
         log.warn('The browser ended with windows open. It starts again with the next window.');
         this.emit('child-process-gone', { reason: 'The browser ended' });
       },
+      onUnusable: () => this.createNotification(options.explainMissingBrowser()).show(),
       debuggingPort: options.devTools,
     });
     this.boxes = new MessageBoxes(() => this.browser.openPage(), log);
@@ -224,6 +225,7 @@ class SystemDesktop extends Emitter<ApplicationEvents> implements Desktop {
   }
 
   private async quitInOrder(): Promise<void> {
+    this.lock.stopListening();
     this.emit('before-quit');
     for (const window of [...this.windows]) window.close();
     const limit = new Promise<[]>((resolve) => setTimeout(resolve, QUIT_LIMIT_MS, []));

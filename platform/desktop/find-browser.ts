@@ -29,11 +29,16 @@ const WINDOWS_PROGRAMS = [
 type Environment = Record<string, string | undefined>;
 
 /** The path of the browser, or nothing when there is none. */
-export function findBrowser(
+export function findBrowser(...where: Parameters<typeof findBrowsers>): string | undefined {
+  return findBrowsers(...where)[0];
+}
+
+/** The paths of all that are installed, the preferred one first. */
+export function findBrowsers(
   environment: Environment = process.env,
   system: NodeJS.Platform = process.platform,
   isProgram = isExecutable,
-): string | undefined {
+): string[] {
   const onPath = (name: string) =>
     (environment['PATH'] ?? '')
       .split(delimiter)
@@ -41,9 +46,12 @@ export function findBrowser(
       .map((folder) => join(folder, name));
 
   const setting = environment[BROWSER_SETTING];
-  if (setting) return (isAbsolute(setting) ? [setting] : onPath(setting)).find(isProgram);
-  return [...usualPlaces(environment, system), ...PROGRAMS.flatMap(onPath)].find(isProgram);
+  if (setting) return (isAbsolute(setting) ? [setting] : onPath(setting)).filter(isProgram);
+  return [...usualPlaces(environment, system), ...PROGRAMS.flatMap(onPath)].filter(isProgram);
 }
+
+/** Chromium refuses its sandbox to root, and starts only without it. */
+export const rootArguments = () => (process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []);
 
 function usualPlaces(environment: Environment, system: NodeJS.Platform): string[] {
   if (system === 'darwin') {

@@ -31,6 +31,8 @@ const ADDRESS_LIMIT = 100;
 const HANDOVER_LIMIT_BYTES = 1024 * 1024;
 const HANDOVER_TIMEOUT_MS = 5_000;
 const RETRY_MS = 20;
+/** The end of a program that closes its windows in order can take so long. */
+const ENDING_MS = 45_000;
 
 /** One instance for each application home: whoever holds the home's lock file is it, and listens for the others. */
 export class InstanceLock {
@@ -50,7 +52,7 @@ export class InstanceLock {
   async acquire(handover: Handover): Promise<boolean> {
     if (this.isHeld) return true;
     mkdirSync(this.home, { recursive: true, mode: 0o700 });
-    const end = performance.now() + HANDOVER_TIMEOUT_MS;
+    const end = performance.now() + ENDING_MS;
     for (;;) {
       this.file = openLocked(join(this.home, LOCK_NAME));
       if (this.isHeld) break;
@@ -62,11 +64,17 @@ export class InstanceLock {
     return true;
   }
 
-  release(): void {
-    if (this.file === undefined) return;
-    this.server?.close();
+  /** For the end of the program: what a start hands over now would be lost. It waits for the lock instead. */
+  stopListening(): void {
+    if (!this.server) return;
+    this.server.close();
     this.server = undefined;
     this.removeAddress();
+  }
+
+  release(): void {
+    if (this.file === undefined) return;
+    this.stopListening();
     closeSync(this.file);
     this.file = undefined;
   }

@@ -1,7 +1,10 @@
 import { spawn } from 'node:child_process';
+import { findBrowser, rootArguments } from './find-browser';
 
 /** Some systems keep the opener running as long as the browser runs. */
 const STARTED_AFTER_MS = 5_000;
+/** Until the opener has found that a browser refuses to start. */
+const REFUSED_AFTER_MS = 20_000;
 
 /** Opens a web address in the user's default browser. */
 export async function openInSystemBrowser(address: string, system = process.platform): Promise<void> {
@@ -9,17 +12,30 @@ export async function openInSystemBrowser(address: string, system = process.plat
   // Other schemes would let a page or a server start programs on this machine.
   if (url?.protocol !== 'http:' && url?.protocol !== 'https:')
     throw new Error(`Not a web address: ${address}`);
-  const [program, ...args] = openers[system] ?? ['xdg-open'];
-  await new Promise<void>((resolve, reject) => {
-    const opener = spawn(program!, [...args, url.href], { stdio: 'ignore', detached: true });
-    const timer = setTimeout(resolve, STARTED_AFTER_MS);
-    opener.on('error', reject);
-    opener.on('exit', (code) => {
+  const opener = openers[system] ?? ['xdg-open'];
+  const own = rootArguments();
+  if (own.length === 0) return start([...opener, url.href], STARTED_AFTER_MS);
+  try {
+    await start([...opener, url.href], REFUSED_AFTER_MS);
+  } catch (error) {
+    const browser = findBrowser();
+    if (!browser) throw error;
+    await start([browser, ...own, url.href], STARTED_AFTER_MS);
+  }
+}
+
+/** Fails when the program does within this time. */
+function start([program, ...args]: string[], patienceMs: number): Promise<void> {
+  return new Promise((resolve, reject) => {
+    const child = spawn(program!, args, { stdio: 'ignore', detached: true });
+    const timer = setTimeout(resolve, patienceMs);
+    child.on('error', reject);
+    child.on('exit', (code) => {
       if (code === 0) resolve();
       else reject(new Error(`${program} ended with code ${code}`));
     });
-    opener.on('close', () => clearTimeout(timer));
-    opener.unref();
+    child.on('close', () => clearTimeout(timer));
+    child.unref();
   });
 }
 

@@ -8,36 +8,25 @@ import { SystemEntries } from './system-entries';
 
 const name = 'Test Program';
 
-it('registers the scheme on Windows with the address as one argument', async () => {
-  const commands: string[][] = [];
-  const entries = new SystemEntries({
-    name,
-    command: ['C:\\Program Files\\node.exe', 'C:\\main.js'],
-    system: 'win32',
-    run: async (program, args) => {
-      commands.push([program, ...args]);
-      return args[0] === 'query' ? '(Default) REG_SZ "C:\\Program Files\\node.exe" "C:\\main.js" "%1"' : '';
-    },
-  });
-  expect(await entries.registerUriScheme('hvkeyward')).toBe(true);
-  const key = 'HKCU\\Software\\Classes\\hvkeyward\\shell\\open\\command';
-  const value = '"C:\\Program Files\\node.exe" "C:\\main.js" "%1"';
-  expect(commands).toContainEqual(['reg', 'add', key, '/ve', '/d', value, '/f']);
-});
-
-it('has Windows open a kind of file with the program', async () => {
-  const commands: string[] = [];
-  const run = async (program: string, args: string[]) => {
-    commands.push([program, ...args].join(' '));
-    return '';
+it('has Windows open its addresses and files, each as one argument', async () => {
+  const values = new Map<string, string>();
+  const registry = {
+    read: (key: string, name: string) => values.get(`${key}|${name}`),
+    write: (key: string, name: string, text: string) => void values.set(`${key}|${name}`, text),
   };
-  const entries = new SystemEntries({ name, command: ['C:\\node.exe'], system: 'win32', run });
+  const command = ['C:\\Program Files\\node.exe', 'C:\\main.js'];
+  const entries = new SystemEntries({ name, command, system: 'win32', registry });
+  expect(await entries.registerUriScheme('hvkeyward')).toBe(true);
   await entries.registerFileType('smpb');
-  const classes = 'reg add HKCU\\Software\\Classes';
-  expect(commands).toEqual([
-    `${classes}\\test-program-smpb\\shell\\open\\command /ve /d "C:\\node.exe" "%1" /f`,
-    `${classes}\\.smpb /ve /d test-program-smpb /f`,
-  ]);
+  const open = '"C:\\Program Files\\node.exe" "C:\\main.js" "%1"';
+  const classes = 'HKCU\\Software\\Classes\\';
+  expect(Object.fromEntries(values)).toEqual({
+    [`${classes}hvkeyward|`]: 'URL:hvkeyward',
+    [`${classes}hvkeyward|URL Protocol`]: '',
+    [`${classes}hvkeyward\\shell\\open\\command|`]: open,
+    [`${classes}test-program-smpb\\shell\\open\\command|`]: open,
+    [`${classes}.smpb|`]: 'test-program-smpb',
+  });
 });
 
 it('has macOS hand addresses and files to a bundle that starts the program', async () => {

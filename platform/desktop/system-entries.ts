@@ -1,6 +1,7 @@
 import { mkdir, rename, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
+import { registry } from '../host';
 import findHandler from './darwin/find-handler.js?raw';
 import { type Openable, openerBundle } from './darwin/opener-bundle';
 import { type Run, run } from './run';
@@ -26,14 +27,17 @@ export interface SystemEntriesOptions {
   environment?: Record<string, string>;
   system?: NodeJS.Platform;
   run?: Run;
+  registry?: typeof registry;
 }
 
 export class SystemEntries {
   private readonly run: Run;
+  private readonly registry: typeof registry;
   private readonly system: NodeJS.Platform;
 
   constructor(private readonly options: SystemEntriesOptions) {
     this.run = options.run ?? run;
+    this.registry = options.registry ?? registry;
     this.system = options.system ?? process.platform;
   }
 
@@ -48,9 +52,9 @@ export class SystemEntries {
         await this.run('xdg-mime', ['default', `${scheme}.desktop`, `x-scheme-handler/${scheme}`]);
       } else if (this.system === 'win32') {
         const key = `HKCU\\Software\\Classes\\${scheme}`;
-        await this.run('reg', ['add', key, '/ve', '/d', `URL:${scheme}`, '/f']);
-        await this.run('reg', ['add', key, '/v', 'URL Protocol', '/d', '', '/f']);
-        await this.registerOpenCommand(key);
+        this.registry.write(key, '', `URL:${scheme}`);
+        this.registry.write(key, 'URL Protocol', '');
+        this.registerOpenCommand(key);
       } else if (this.system === 'darwin') {
         await this.installOpener(scheme, { scheme });
       }
@@ -79,8 +83,8 @@ export class SystemEntries {
       await this.run('xdg-mime', ['default', `${kind}.desktop`, type]);
     } else if (this.system === 'win32') {
       const classes = 'HKCU\\Software\\Classes';
-      await this.registerOpenCommand(`${classes}\\${kind}`);
-      await this.run('reg', ['add', `${classes}\\.${extension}`, '/ve', '/d', kind, '/f']);
+      this.registerOpenCommand(`${classes}\\${kind}`);
+      this.registry.write(`${classes}\\.${extension}`, '', kind);
     } else if (this.system === 'darwin') {
       await this.installOpener(kind, { extension });
     }
@@ -108,9 +112,9 @@ export class SystemEntries {
   }
 
   /** Windows puts what it opens in place of "%1". */
-  private async registerOpenCommand(key: string): Promise<void> {
+  private registerOpenCommand(key: string): void {
     const command = [...this.options.command, '%1'].map((part) => `"${part}"`).join(' ');
-    await this.run('reg', ['add', `${key}\\shell\\open\\command`, '/ve', '/d', command, '/f']);
+    this.registry.write(`${key}\\shell\\open\\command`, '', command);
   }
 
   private async isUriSchemeRegistered(scheme: string): Promise<boolean> {
@@ -123,11 +127,8 @@ export class SystemEntries {
         const handler = await this.run('osascript', ['-l', 'JavaScript', '-e', findHandler, `${scheme}:`]);
         return handler.trim() === this.openerOf(scheme);
       }
-      const command = await this.run('reg', [
-        'query',
-        `HKCU\\Software\\Classes\\${scheme}\\shell\\open\\command`,
-      ]);
-      return command.includes(this.options.command[0]!);
+      const command = this.registry.read(`HKCU\\Software\\Classes\\${scheme}\\shell\\open\\command`, '');
+      return command?.includes(this.options.command[0]!) ?? false;
     } catch {
       return false;
     }

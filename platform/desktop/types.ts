@@ -222,6 +222,8 @@ export interface DesktopOptions {
   /** The built script of the thread that Windows reports to. */
   systemThread: string;
   log: DesktopLog;
+  /** What the user is told when no installed browser can show the windows. */
+  explainMissingBrowser(): Pick<NotificationOptions, 'title' | 'body'>;
   /** Variables that the program needs when the system starts it, at login or for a URI. */
   environment?: Record<string, string>;
   /** Development and tests: lets ordinary clients attach to the windows through a local port. */

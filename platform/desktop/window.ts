@@ -143,6 +143,8 @@ export class BrowserWindow extends Emitter<WindowEvents> implements DesktopWindo
     const { host, options } = this;
     const session = await page.createCDPSession();
     this.session = session;
+    // Escape would stop what loads, and leave the window an empty sheet.
+    await session.send('Input.setIgnoreInputEvents', { ignore: true });
     page.on('load', () => this.onLoad());
     page.on('error', (error) => this.emit('render-process-gone', { reason: error.message }));
     page.on('request', (request) => {
@@ -176,6 +178,7 @@ export class BrowserWindow extends Emitter<WindowEvents> implements DesktopWindo
     this.isLoaded = true;
     this.deliver({ kind: 'title', title: this.title });
     if (isFirst) {
+      this.changeFrame(takeKeys);
       // While a window opens, the browser can lose the size that it was given.
       this.center();
       if (this.options.dialog && process.platform === 'linux') this.keepAbove();
@@ -280,6 +283,12 @@ export async function raise(page: Page, session: CDPSession): Promise<void> {
   if (bounds.windowState === 'minimized') {
     await session.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'normal' } });
   }
+  await page.bringToFront();
+}
+
+async function takeKeys(page: Page, session: CDPSession): Promise<void> {
+  await session.send('Input.setIgnoreInputEvents', { ignore: false });
+  // A page that has loaded without keys doesn't get the focus by itself.
   await page.bringToFront();
 }
 

@@ -1,10 +1,11 @@
-import { existsSync, readdirSync, readFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { existsSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { delimiter, join } from 'node:path';
 import puppeteer, { type Browser, type Page } from 'puppeteer-core';
 import { build } from 'vite';
 import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from 'vitest';
 import type { Bridge } from '../../common/channels';
 import { createDesktop } from './create';
+import { Keyboard } from './fixture/keyboard';
 import { type Machine, startMachine } from './fixture/machine';
 import type { Desktop, DesktopWindow, MessageBoxOptions, WindowOptions } from './types';
 
@@ -41,6 +42,7 @@ beforeAll(async () => {
     systemThread: '',
     bridgeScript: join(bridgeFolder, 'bridge.js'),
     log,
+    explainMissingBrowser: () => ({ title: 'No browser', body: 'Install one' }),
     devTools: true,
     assumeOnline: true,
   });
@@ -112,6 +114,19 @@ describe('a window', () => {
       platform: 'Win32',
       languages: ['de-CH', 'fr'],
       offered: ['send', 'invoke', 'recv', 'remove', 'removeAll', 'netstat'],
+    });
+  });
+
+  it('loads although somebody presses Escape meanwhile, and takes keys afterwards', async () => {
+    const keyboard = new Keyboard();
+    const timer = setInterval(() => keyboard.press('Escape'), 2);
+    const page = await open().then(pageOf);
+    clearInterval(timer);
+    expect(await page.evaluate(() => document.querySelector('#state')?.textContent)).toBe('ready at /');
+    await page.evaluate(() => addEventListener('keydown', ({ key }) => Object.assign(globalThis, { key })));
+    await eventually(async () => {
+      keyboard.press('a');
+      expect(await page.evaluate(() => (globalThis as unknown as { key: string }).key)).toBe('a');
     });
   });
 
@@ -218,6 +233,16 @@ describe('a window', () => {
     await closed;
     expect(log.warn).toHaveBeenCalledWith(expect.stringContaining('The browser ended'));
     expect(await (await pageOf(await open())).evaluate(() => document.title)).toBe('Test window');
+  });
+
+  it('opens in the next browser when the first one may not be steered', async () => {
+    const forbidden = mkdtempSync(join(machine.home, 'forbidden-'));
+    writeFileSync(join(forbidden, 'chromium'), '#!/bin/sh\nexec sleep 100\n', { mode: 0o755 });
+    vi.stubEnv('PATH', `${forbidden}${delimiter}${process.env['PATH']}`);
+    const page = await pageOf(await open());
+    vi.unstubAllEnvs();
+    expect(await page.title()).toBe('Test window');
+    expect(log.warn).toHaveBeenCalledWith(expect.stringContaining(forbidden));
   });
 
   it('opens again right after the last one has closed', async () => {
@@ -418,8 +443,9 @@ describe('a message box', () => {
   });
 });
 
-it('without a browser, a window closes with a line in the log, and a message box counts as closed', async () => {
+it('without a browser, a window closes, a message box counts as closed, and a notice tells why', async () => {
   vi.stubEnv('HKW_BROWSER', '/absent');
+  const notify = vi.spyOn(desktop, 'createNotification');
   const window = desktop.openWindow({ title: 'Test window', width: 700, height: 500 });
   const closed = closing(window);
   await window.load();
@@ -428,6 +454,7 @@ it('without a browser, a window closes with a line in the log, and a message box
   expect(
     await desktop.showMessageBox({ type: 'info', title: 'Ask', message: '?', buttons: ['Yes', 'No'] }),
   ).toBe(1);
+  expect(notify).toHaveBeenLastCalledWith({ title: 'No browser', body: 'Install one' });
   vi.unstubAllEnvs();
   expect(await (await pageOf(await openWindow())).title()).toBe('Test window');
 });

@@ -41,20 +41,16 @@ describe('the preferred languages', () => {
     expect(preferredLanguages(environment, 'linux')).toEqual(tags);
   });
 
-  it.each([
-    { system: 'darwin', answer: '(\n    "de-CH",\n    en\n)\n' },
-    {
-      system: 'win32',
-      answer: '\r\nHKEY_CURRENT_USER\\…\r\n    Languages    REG_MULTI_SZ    de-CH\\0en\r\n\r\n',
-    },
-  ] as const)('of $system come from its settings', ({ system, answer }) => {
-    expect(preferredLanguages({}, system, () => answer)).toEqual(['de-CH', 'en']);
+  it('of macOS and Windows come from their settings', () => {
+    expect(preferredLanguages({}, 'darwin', () => '(\n    "de-CH",\n    en\n)\n')).toEqual(['de-CH', 'en']);
+    expect(preferredLanguages({}, 'win32', undefined, () => 'de-CH\0en')).toEqual(['de-CH', 'en']);
   });
 
   it('are one at least when the settings of the system can not be read', () => {
     const run = () => {
       throw new Error('not there');
     };
-    expect(preferredLanguages({}, 'win32', run)).toHaveLength(1);
+    expect(preferredLanguages({}, 'darwin', run)).toHaveLength(1);
+    expect(preferredLanguages({}, 'win32', run, () => undefined)).toHaveLength(1);
   });
 });

@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
 export { preferredLanguages } from './languages';
+export { type Registry, registry } from './registry';
 
 /** What the program runs on, where its files lie, and which languages the user prefers. */
 

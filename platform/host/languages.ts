@@ -1,4 +1,5 @@
 import { execFileSync } from 'node:child_process';
+import { registry } from './registry';
 
 type Environment = Record<string, string | undefined>;
 type Run = (program: string, args: string[]) => string;
@@ -15,10 +16,11 @@ export function preferredLanguages(
   environment: Environment = process.env,
   system: NodeJS.Platform = process.platform,
   run: Run = runNow,
+  readRegistry = registry.read,
 ): string[] {
   if (system !== 'win32' && system !== 'darwin') return fromEnvironment(environment);
   try {
-    const tags = system === 'darwin' ? fromMac(run) : fromWindows(run);
+    const tags = system === 'darwin' ? fromMac(run) : fromWindows(readRegistry);
     if (tags.length > 0) return tags;
   } catch {
     // The language of dates and numbers is the next best.
@@ -40,14 +42,7 @@ function fromMac(run: Run): string[] {
   return [...answer.matchAll(/[\w-]+/g)].map(([tag]) => tag);
 }
 
-/** The answer ends with the tags, parted by the two characters "\0". */
-function fromWindows(run: Run): string[] {
-  const key = 'HKCU\\Control Panel\\International\\User Profile';
-  const answer = run('reg', ['query', key, '/v', 'Languages']);
-  return (
-    /REG_MULTI_SZ\s+(\S+)/
-      .exec(answer)?.[1]
-      ?.split('\\0')
-      .filter((tag) => tag !== '') ?? []
-  );
+function fromWindows(readRegistry: typeof registry.read): string[] {
+  const languages = readRegistry('HKCU\\Control Panel\\International\\User Profile', 'Languages');
+  return languages?.split('\0') ?? [];
 }

@@ -11,11 +11,11 @@ import {
 /** The registry of Windows, by key below "Internet Settings" of the user or the computer. */
 const registry =
   (keys: Record<string, Record<string, string> | undefined>): Parameters<typeof readWindowsSettings>[0] =>
-  async (key) =>
-    keys[key.replace(/Software\\|Microsoft.*Internet Settings/g, '')] ?? {};
+  (key, name) =>
+    keys[key.replace(/Software\\|Microsoft.*Internet Settings/g, '')]?.[name];
 
 const WINDOWS = {
-  ProxyEnable: '0x1',
+  ProxyEnable: '1',
   ProxyServer: 'http=web.example:8080;https=safe.example:8443',
   ProxyOverride: '*.corp.example;10.*;<local>',
   AutoConfigURL: 'http://pac.example/proxy.pac',
@@ -46,7 +46,7 @@ const LINUX = {
 };
 
 const systems: { name: string; settings: SystemProxy }[] = [
-  { name: 'Windows', settings: await readWindowsSettings(registry({ 'HKCU\\': WINDOWS })) },
+  { name: 'Windows', settings: readWindowsSettings(registry({ 'HKCU\\': WINDOWS })) },
   { name: 'macOS', settings: parseMacSettings(MAC) },
   { name: 'Linux', settings: parseEnvironment(LINUX) },
 ];
@@ -69,12 +69,12 @@ it('takes the address of a script only while it is switched on', () => {
   );
 });
 
-const all = { ProxyEnable: '0x1', ProxyServer: 'all.example:3128' };
+const all = { ProxyEnable: '1', ProxyServer: 'all.example:3128' };
 const detects = { DefaultConnectionSettings: '46000000030000000900000000000000' };
 
 it.each([
   { name: 'one server for everything', keys: { 'HKCU\\': all }, host: 'all.example' },
-  { name: 'a proxy that is switched off', keys: { 'HKCU\\': { ...all, ProxyEnable: '0x0' } } },
+  { name: 'a proxy that is switched off', keys: { 'HKCU\\': { ...all, ProxyEnable: '0' } } },
   { name: 'no settings', keys: {} },
   {
     name: 'a proxy that the network announces',
@@ -84,7 +84,7 @@ it.each([
   {
     name: 'the proxy of a policy for the whole computer',
     keys: {
-      'HKLM\\Policies\\': { ProxySettingsPerUser: '0x0' },
+      'HKLM\\Policies\\': { ProxySettingsPerUser: '0' },
       'HKLM\\': all,
       'HKCU\\': WINDOWS,
       'HKCU\\\\Connections': detects,
@@ -93,11 +93,11 @@ it.each([
   },
   {
     name: 'the own proxy of each user',
-    keys: { 'HKLM\\Policies\\': { ProxySettingsPerUser: '0x1' }, 'HKLM\\': WINDOWS, 'HKCU\\': all },
+    keys: { 'HKLM\\Policies\\': { ProxySettingsPerUser: '1' }, 'HKLM\\': WINDOWS, 'HKCU\\': all },
     host: 'all.example',
   },
-])('reads $name from Windows', async ({ keys, host, isAnnounced = false }) => {
-  const settings = await readWindowsSettings(registry(keys));
+])('reads $name from Windows', ({ keys, host, isAnnounced = false }) => {
+  const settings = readWindowsSettings(registry(keys));
   expect(chooseSystemProxy(settings, new URL('https://shop.example/'))?.host).toBe(host);
   expect(settings.isAnnounced).toBe(isAnnounced);
 });

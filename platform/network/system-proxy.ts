@@ -1,7 +1,7 @@
 import { execFile } from 'node:child_process';
 import { BlockList, isIP } from 'node:net';
 import { promisify } from 'node:util';
-import { type Platform, platform } from '../host';
+import { type Platform, platform, type Registry, registry } from '../host';
 import { type ProxyServer, parseProxyServer } from './proxy-server';
 
 /** The proxy settings of the operating system; on Linux those of the environment. */
@@ -19,7 +19,7 @@ const COMMAND_TIMEOUT_MS = 10_000;
 
 export async function readSystemProxy(): Promise<SystemProxy> {
   const readers: Record<Platform, () => Promise<SystemProxy>> = {
-    win: () => readWindowsSettings(readRegistry),
+    win: async () => readWindowsSettings(registry.read),
     mac: async () => parseMacSettings(await run('scutil', '--proxy')),
     lin: async () => parseEnvironment(process.env),
   };
@@ -31,48 +31,33 @@ async function run(file: string, ...args: string[]): Promise<string> {
   return (await promisify(execFile)(file, args, options)).stdout;
 }
 
-/**
- * The values of a key of the registry, by name: numbers in any form that `Number` reads, bytes in hex. What isn't
- * there is left out, be it a value or the whole key.
- */
-type RegistryReader = (key: string, ...names: string[]) => Promise<Partial<Record<string, string>>>;
-
-const readRegistry: RegistryReader = async (key, ...names) => {
-  // A name, a type and a value on each line.
-  const output = await run('reg', 'query', key).catch(() => '');
-  const values = [...output.matchAll(/^ +(\S+) +REG_\w+ +(.*?)\r?$/gm)].map(([, name, value]) => [
-    name,
-    value,
-  ]);
-  return Object.fromEntries(values.filter(([name]) => names.includes(name!)));
-};
-
 const INTERNET_SETTINGS = 'Microsoft\\Windows\\CurrentVersion\\Internet Settings';
 /** In the ninth byte of the connection's settings. */
 const DETECTS_AUTOMATICALLY = 8;
 
-export async function readWindowsSettings(read: RegistryReader): Promise<SystemProxy> {
+export function readWindowsSettings(read: Registry['read']): SystemProxy {
   // A policy can have one proxy for the whole computer. The users' own settings then mean nothing.
-  const policy = await read(`HKLM\\Software\\Policies\\${INTERNET_SETTINGS}`, 'ProxySettingsPerUser');
-  const isForAll = policy.ProxySettingsPerUser !== undefined && Number(policy.ProxySettingsPerUser) === 0;
+  const isForAll = read(`HKLM\\Software\\Policies\\${INTERNET_SETTINGS}`, 'ProxySettingsPerUser') === '0';
   const key = `${isForAll ? 'HKLM' : 'HKCU'}\\Software\\${INTERNET_SETTINGS}`;
-  const [values, connections] = await Promise.all([
-    read(key, 'AutoConfigURL', 'ProxyEnable', 'ProxyServer', 'ProxyOverride'),
-    read(`${key}\\Connections`, 'DefaultConnectionSettings'),
-  ]);
-  const flags = Buffer.from(connections.DefaultConnectionSettings ?? '', 'hex')[8] ?? 0;
+  const connection = read(`${key}\\Connections`, 'DefaultConnectionSettings') ?? '';
+  const flags = Buffer.from(connection, 'hex')[8] ?? 0;
   const scripts = {
     isAnnounced: (flags & DETECTS_AUTOMATICALLY) !== 0,
-    pacUrl: values.AutoConfigURL || undefined,
+    pacUrl: read(key, 'AutoConfigURL') || undefined,
   };
-  if (!Number(values.ProxyEnable ?? 0)) return { ...scripts, bypass: [] };
+  if (!Number(read(key, 'ProxyEnable') ?? 0)) return { ...scripts, bypass: [] };
   // Either one server for everything, or one for each protocol: "http=one:80;https=two:80".
-  const servers = (values.ProxyServer ?? '').split(';').map((entry) => entry.trim());
+  const servers = (read(key, 'ProxyServer') ?? '').split(';').map((entry) => entry.trim());
   const find = (protocol: string) => {
     const own = servers.find((entry) => entry.startsWith(`${protocol}=`))?.slice(protocol.length + 1);
     return parseProxyServer(own ?? servers.find((entry) => !entry.includes('=')) ?? '');
   };
-  return { ...scripts, http: find('http'), https: find('https'), bypass: splitList(values.ProxyOverride) };
+  return {
+    ...scripts,
+    http: find('http'),
+    https: find('https'),
+    bypass: splitList(read(key, 'ProxyOverride')),
+  };
 }
 
 /** The output of `scutil --proxy`: "name : value" on each line, the exceptions numbered. */

@@ -25,6 +25,7 @@ async function clientOf(answer: RequestListener): Promise<UpdateClient> {
     session,
     version: '1.0.0',
     timeoutMs: 300,
+    maxInstallerBytes: 1000,
     createLogin: () => undefined,
   });
 }
@@ -43,9 +44,23 @@ it.each<{ name: string; answer: RequestListener }>([
   await expect(client.check()).rejects.toThrow('net::ERR_TIMED_OUT');
 });
 
-it('gives up an installer that stops in the middle, and keeps nothing of it', async () => {
-  const client = await clientOf((_, response) => void response.write('half'));
+it.each<{ name: string; answer: RequestListener; error: string }>([
+  {
+    name: 'stops in the middle',
+    answer: (_, response) => void response.write('half'),
+    error: 'net::ERR_TIMED_OUT',
+  },
+  {
+    name: 'has no end',
+    answer: (_, response) => {
+      const timer = setInterval(() => response.write('x'.repeat(100)), 10);
+      response.on('close', () => clearInterval(timer));
+    },
+    error: 'The installer is too long',
+  },
+])('gives up an installer that $name, and keeps nothing of it', async ({ answer, error }) => {
+  const client = await clientOf(answer);
   const feed = { version: '2.0.0', file: 'installer.pkg', sha512: '0'.repeat(128) };
-  await expect(client.download(feed)).rejects.toThrow('net::ERR_TIMED_OUT');
+  await expect(client.download(feed)).rejects.toThrow(error);
   expect(existsSync(join(folder, feed.file))).toBe(false);
 });

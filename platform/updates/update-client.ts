@@ -19,6 +19,7 @@ interface UpdateClientOptions {
   version: string;
   /** For the whole feed, and for each next part of an installer. */
   timeoutMs: number;
+  maxInstallerBytes: number;
   /** Answers one request's demands for credentials. */
   createLogin(): NetRequest['onLogin'];
 }
@@ -51,7 +52,7 @@ export class UpdateClient {
   }
 
   private async save({ file, sha512 }: UpdateFeed, signal: AbortSignal, onPart: () => void): Promise<string> {
-    const { folder } = this.options;
+    const { folder, maxInstallerBytes } = this.options;
     const response = await this.get(file, signal);
     // Earlier installers are of no use any more.
     rmSync(folder, { recursive: true, force: true });
@@ -59,11 +60,13 @@ export class UpdateClient {
     const path = join(folder, file);
     try {
       const hash = createHash('sha512');
+      let size = 0;
       const digest = new Transform({
         transform(chunk, _, done) {
           onPart();
           hash.update(chunk);
-          done(null, chunk);
+          size += chunk.length;
+          done(size > maxInstallerBytes ? new Error('The installer is too long') : null, chunk);
         },
       });
       await pipeline(response, digest, createWriteStream(path, { mode: 0o600, flags: 'wx' }));

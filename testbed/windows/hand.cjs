@@ -20,6 +20,9 @@ function takeOrders() {
   const isVisible = user32.func('bool IsWindowVisible(void *window)');
   const ask = user32.func('void *SendMessageW(void *window, uint32_t message, void *wParam, void *lParam)');
   const countItems = user32.func('int GetMenuItemCount(void *menu)');
+  const post = user32.func(
+    'bool PostMessageW(void *window, uint32_t message, uintptr_t icon, intptr_t what)',
+  );
   const getLabel = user32.func(
     'int GetMenuStringW(void *menu, uint32_t item, _Out_ void *text, int size, uint32_t flags)',
   );
@@ -36,6 +39,10 @@ function takeOrders() {
 
   const BY_POSITION = 0x400;
   const MN_GETHMENU = 0x1e1;
+  const WM_GETTEXT = 0xd;
+  /** As the program has asked for it. */
+  const WM_TRAY = 0x8002;
+  const NIN_BALLOONUSERCLICK = 0x405;
   const VK_ESCAPE = 0x1b;
   const KEY_UP = 2;
   const BUTTONS = { left: [0x2, 0x4], right: [0x8, 0x10] };
@@ -70,7 +77,7 @@ function takeOrders() {
   }
 
   const orders = {
-    /** The icons in Wine's tray, and the open menus with the last opened first. */
+    /** The icons in Wine's tray, their notices, and the open menus with the last opened first. */
     look: () => ({
       icons: windowsOf(null, '__winex11_standalone_tray')
         .flatMap((tray) => windowsOf(tray, '__winex11_tray_icon'))
@@ -79,11 +86,22 @@ function takeOrders() {
           getRectangle(icon, place);
           return middle(place);
         }),
+      balloons: windowsOf(null, 'tooltips_class32')
+        .filter(isVisible)
+        .map((balloon) => {
+          const text = Buffer.alloc(1024);
+          ask(balloon, WM_GETTEXT, 500n, text);
+          return text.toString('utf16le').replace(/\0.*$/s, '');
+        }),
       menus: windowsOf(null, '#32768').filter(isVisible).map(readMenu),
     }),
     press({ place: [x, y], button }) {
       moveTo(x, y);
       for (const flags of BUTTONS[button]) mouse(flags, 0, 0, 0, 0);
+    },
+    /** Wine tells nobody of a click on a notice. Windows tells the window that has the icon. */
+    openBalloon() {
+      for (const window of windowsOf(null, 'STATIC')) post(window, WM_TRAY, 1, NIN_BALLOONUSERCLICK);
     },
     escape() {
       for (const flags of [0, KEY_UP]) key(VK_ESCAPE, 0, flags, 0);

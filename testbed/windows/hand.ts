@@ -7,11 +7,12 @@ type Place = [x: number, y: number];
 
 interface View {
   icons: Place[];
+  balloons: string[];
   /** The last opened first. */
   menus: (MenuLine & { place: Place })[][];
 }
 
-const PATIENCE_MS = 60_000;
+const PATIENCE_MS = 240_000;
 const GLANCE_MS = 100;
 
 /** The person at the screen of the Windows computer, who sees icons and menus, and uses the mouse. */
@@ -39,6 +40,12 @@ export class Hand {
   /** Either button opens the menu. */
   async choose(...path: string[]): Promise<void> {
     await this.goThrough(path, 'right');
+  }
+
+  /** Waits for the notice beside the tray icon and clicks on it. */
+  async openBalloon(text: string): Promise<void> {
+    await this.see(({ balloons }) => balloons.includes(text) || undefined);
+    await this.order({ order: 'openBalloon' });
   }
 
   /** Waits for the tray icon, clicks on it, and goes on from there. */

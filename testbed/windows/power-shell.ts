@@ -14,6 +14,10 @@ const WINE_USER = `${hostname()}\\${userInfo().username}`;
 export class PowerShell {
   /** What the program's probe for the version is told. */
   version = '5';
+  /** The company allows it nothing but commands and simple types. */
+  isConstrained = false;
+  /** Takes the lines of a PowerShell that goes on after the one that has started it. */
+  onLasting: ((lines: string[]) => void) | undefined;
   /** Whose program calls the local API. */
   clientUser = WINE_USER;
   private readonly toasts = new Map<string, string>();
@@ -37,7 +41,15 @@ export class PowerShell {
 
   readonly answer = (call: Call): Outcome => {
     if (call.program === 'tasklist') return { stdout: listTasks(call.args, this.tasks(call.caller)) };
+    if (call.program === 'reg') return { code: 1, stderr: 'Registry editing has been disabled.\r\n' };
+    if (!call.hasConsole) return {};
     const script = call.args.at(-1) ?? '';
+    if (this.isConstrained && isRefused(script)) return { code: 1, stderr: REFUSAL };
+    const [, lasting] = /^Start-Process powershell .*'-NoProfile -Command (.*)'$/.exec(script) ?? [];
+    if (lasting) {
+      this.onLasting?.(lasting.replace(/\$env:(\w+)/g, (_, name) => call.variables[name]!).split('; '));
+      return {};
+    }
     if (script.includes('$PSVersionTable')) return { stdout: this.version };
     if (script.includes('Get-NetTCPConnection')) {
       const findProcess = (_: number, state: string) => (state === 'Listen' ? call.caller : OUTSIDE);
@@ -58,6 +70,15 @@ export class PowerShell {
       { pid: OUTSIDE, program: 'chrome.exe', user: this.clientUser, title: 'A "page" of "his"' },
     ];
   }
+}
+
+const REFUSAL =
+  'Impossible d’appeler la méthode. Ce mode de langage ne prend en charge que les types de base.\r\n';
+
+/** What fails within `try` harms nothing. */
+function isRefused(script: string): boolean {
+  const code = script.replace(/try \{.*?\} catch \{\}/g, '').replace(/'[^']*'/g, "''");
+  return /New-Object|\w\(|\]::\w+ =|\$\w+\.[\w.]+ =/.test(code);
 }
 
 /** Words in single quotes, of which PowerShell knows several: two of any of them stand for one. */

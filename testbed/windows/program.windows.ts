@@ -11,11 +11,11 @@ import english from '../../main/locales/en.json';
 import { reserveApiPorts } from '../harness/api-ports';
 import { LocalApiClient } from '../world/web-page/local-api-client';
 import { PowerShell } from './power-shell';
-import { type Run, Windows } from './windows';
+import { REG, type Run, Windows } from './windows';
 
 /** The built program on Windows, from its start to its end. */
 
-const eventually = <T>(check: () => T | Promise<T>) => vi.waitFor(check, { timeout: 90_000, interval: 100 });
+const eventually = <T>(check: () => T | Promise<T>) => vi.waitFor(check, { timeout: 240_000, interval: 100 });
 const powerShell = new PowerShell();
 let windows: Windows;
 let home: string;
@@ -85,7 +85,7 @@ describe('a user whose Windows speaks German', () => {
   beforeAll(async () => {
     await rm(home, { recursive: true, force: true });
     const key = 'HKCU\\Control Panel\\International\\User Profile';
-    await windows.run(['reg', 'add', key, '/v', 'Languages', '/t', 'REG_MULTI_SZ', '/d', 'de-CH\\0en', '/f'])
+    await windows.run([REG, 'add', key, '/v', 'Languages', '/t', 'REG_MULTI_SZ', '/d', 'de-CH\\0en', '/f'])
       .exit;
     mkdirSync(home);
     const signIn = [

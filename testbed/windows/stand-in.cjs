@@ -1,5 +1,5 @@
 const { connect } = require('node:net');
-const { createReadStream, createWriteStream, readFileSync } = require('node:fs');
+const { closeSync, createReadStream, createWriteStream, openSync, readFileSync } = require('node:fs');
 const { basename } = require('node:path');
 
 /**
@@ -16,6 +16,8 @@ const call = {
   args: process.argv.slice(2),
   caller: process.ppid,
   input: isPiped ? '' : readInput(),
+  hasConsole: hasConsole(),
+  variables: Object.fromEntries(Object.entries(process.env).filter(([name]) => name.startsWith('HKW_'))),
 };
 outside.write(`${JSON.stringify(call)}\n`);
 outside.on('error', () => process.exit(1));
@@ -32,9 +34,18 @@ if (isPiped) {
   });
   outside.on('end', () => {
     const { code = 0, stdout = '', stderr = '' } = JSON.parse(answer || '{}');
-    process.stderr.write(stderr);
-    process.stdout.write(stdout, () => process.exit(code));
+    process.stderr.write(Buffer.from(stderr, 'base64'));
+    process.stdout.write(Buffer.from(stdout, 'base64'), () => process.exit(code));
   });
+}
+
+function hasConsole() {
+  try {
+    closeSync(openSync('\\\\.\\CONOUT$', 'r+'));
+    return true;
+  } catch {
+    return false;
+  }
 }
 
 function readInput() {

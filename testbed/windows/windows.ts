@@ -26,6 +26,8 @@ const packages = join(import.meta.dirname, 'node_modules');
 /** The folder of the checkout, as Windows names it. */
 const CHECKOUT = 'C:\\keyward';
 const NODE = 'C:\\Program Files\\nodejs\\node.exe';
+/** The program itself finds another one first, which refuses. */
+export const REG = 'C:\\windows\\system32\\reg.exe';
 const MAIN = `${CHECKOUT}\\dist\\main\\main.js`;
 
 export interface Run {
@@ -33,6 +35,15 @@ export interface Run {
   exit: Promise<number>;
   output(): string;
 }
+
+/** Which language Windows has, and in which code page its programs print. */
+export interface WindowsLanguage {
+  locale: string;
+  codePage: string;
+}
+
+/** What the company has installed or forbidden, and what Wine lacks. */
+const PLAYED = ['tasklist', 'certutil', 'reg', 'msiexec'];
 
 /** A computer with Windows, on which the program is installed. Wine plays it. */
 export class Windows {
@@ -45,7 +56,10 @@ export class Windows {
     readonly standIns: StandIns,
   ) {}
 
-  static async start(answer: (call: Call) => Outcome): Promise<Windows> {
+  static async start(
+    answer: (call: Call) => Outcome,
+    { locale, codePage }: WindowsLanguage = { locale: 'en_US', codePage: 'UTF-8' },
+  ): Promise<Windows> {
     const folder = mkdtempSync(join(tmpdir(), 'keyward-windows-'));
     const screen = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', '1400x1000x24', '-nolisten', 'tcp'], {
       stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
@@ -67,9 +81,14 @@ export class Windows {
       NODE_ENV: 'development',
       HKW_ENABLE_DEVTOOL: 'false',
       NODE_OPTIONS: undefined,
+      LC_ALL: `${locale}.UTF-8`,
+      LOCPATH: join(folder, 'locales'),
     };
+    mkdirSync(env['LOCPATH']!);
+    const sources = ['-i', locale, '-f', 'UTF-8'];
+    await promisify(execFile)('localedef', [...sources, join(env['LOCPATH']!, `${locale}.UTF-8`)]);
     const toLocalPath = (path: string) => localPath(folder, path);
-    const standIns = await startStandIns(answer, env, toLocalPath);
+    const standIns = await startStandIns(answer, codePage, env, toLocalPath);
     env['STAND_IN_PORT'] = String(standIns.port);
     const windows = new Windows(folder, env, screen, standIns);
     await windows.install(programs);
@@ -106,7 +125,7 @@ export class Windows {
   /** Opens an address of a program's own scheme. Wine itself looks only for handlers that all users share. */
   async openAddress(address: string): Promise<Run> {
     const key = `HKCU\\Software\\Classes\\${address.split(':', 1)}\\shell\\open\\command`;
-    const query = this.run(['reg', 'query', key, '/ve']);
+    const query = this.run([REG, 'query', key, '/ve']);
     await query.exit;
     const command = [...query.output().matchAll(/"([^"]*)"/g)].map(([, word]) =>
       word!.replace('%1', address),
@@ -199,7 +218,8 @@ export class Windows {
     await this.makeProgram(`${folder}\\stand-in.cjs`, program);
     const browser = 'C:\\Program Files\\Google\\Chrome\\Application\\chrome.exe';
     mkdirSync(join(this.path(browser), '..'), { recursive: true });
-    for (const name of [browser, `${folder}\\tasklist.exe`]) symlinkSync(this.path(program), this.path(name));
+    const played = PLAYED.map((name) => `${folder}\\${name}.exe`);
+    for (const name of [browser, ...played]) symlinkSync(this.path(program), this.path(name));
   }
 
   private makeProgram(script: string, program: string): Promise<void> {

@@ -35,11 +35,9 @@ export class OsNotices {
       action: notice.type === NoticeType.ActionRequired ? actionTitle : undefined,
       toastXml: Misc.isWin() ? toastXml(notice, noticeSurface.imageFolder) : undefined,
     });
-    // On Windows the answers come as addresses of the program's own scheme.
-    if (!Misc.isWin()) {
-      notification.on('action', () => this.answers.action(id));
-      notification.on('click', () => this.answers.click(id));
-    }
+    // Windows answers most notifications with addresses of the program's own scheme instead.
+    notification.on('action', () => this.answers.action(id));
+    notification.on('click', () => this.answers.click(id));
     notification.on('close', () => log.debug(`sendOsNotification():closed ${id}`));
     notification.on('failed', (reason) =>
       log.error(`sendOsNotification():${reason}, notice=${toLogText(notice)}`),

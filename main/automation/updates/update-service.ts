@@ -1,3 +1,4 @@
+import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import type { ServiceConfig } from '../../../common/configuration';
 import { ActionStatus, ActionType } from '../../../common/enums';
@@ -28,6 +29,7 @@ const log = Logger.getLogger('UpdateService');
 const REPORTED_ERRORS = 5;
 
 const SERVER_TIMEOUT_MS = 60_000;
+const MAX_INSTALLER_BYTES = 1024 ** 3;
 
 /** Time for whoever asked for the update to note that it has come. */
 const BEFORE_QUIT_MS = 2_000;
@@ -85,6 +87,7 @@ export class UpdateService extends Service {
       session: defaultSession,
       version: appVersion(),
       timeoutMs: SERVER_TIMEOUT_MS,
+      maxInstallerBytes: MAX_INSTALLER_BYTES,
       createLogin: answerProxy,
     });
   }
@@ -156,5 +159,7 @@ async function assertSigned(installer: string): Promise<void> {
   const isSigned = Misc.isWin()
     ? await isSignatureTrusted(installer)
     : (await shellExec.runCmd(['spctl', '--assess', '--type', 'install', installer])).success;
-  if (!isSigned) throw new Error('The installer is not signed by anybody whom the system trusts');
+  if (isSigned) return;
+  rmSync(installer, { force: true });
+  throw new Error('The installer is not signed by anybody whom the system trusts');
 }

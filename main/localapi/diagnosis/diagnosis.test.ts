@@ -187,7 +187,7 @@ describe('The summary', () => {
       platform: 'win',
       answers: {
         [CAPTION]: 'Windows 11 Pro\r\n',
-        ver: '\r\nMicrosoft Windows [Version 10.0.19045.3803]\r\n',
+        ver: '\r\nMicrosoft Windows [versión 10.0.19045.3803]\r\n',
       },
       expected: { osName: 'Windows 11 Pro', osBuildVersion: '10.0.19045.3803' },
     },

@@ -61,11 +61,11 @@ async function output(...command: Parameters<typeof query>): Promise<string> {
   return success ? stdout.trim() : '';
 }
 
-/** From "Microsoft Windows [Version 10.0.19045.3803]". */
+/** From "Microsoft Windows [Version 10.0.19045.3803]", whatever the word is in the language of Windows. */
 function readWindowsBuild(answer: string): string {
-  const [, build] = answer.split('Version');
+  const [build] = /\d+(\.\d+){2,}/.exec(answer) ?? [];
   if (build === undefined) throw new Error(`Unexpected answer of ver: ${answer}`);
-  return build.replace(']', '').trim();
+  return build;
 }
 
 function readMacVersion(answer: string): SystemVersion {

@@ -1,38 +1,28 @@
 import { createHash } from 'node:crypto';
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { LANGUAGES, type Language, listCertificate } from '../../../testbed/windows/certutil';
 import { issue, toDer } from '../../../testbed/world/certificates';
 import { TEMP_DIR } from '../../core/context-utils';
 import { Misc } from '../../core/misc';
 import { type CmdResponse, type RunOptions, ShellExec } from '../../core/shell-exec';
 import { Certificate } from '../../pki/certificate';
 import { toPem } from '../../pki/pem';
-import {
-  getOsStoreCert,
-  installCaCertsIntoCaStore,
-  installCertWindowsStore,
-  parseCertificate,
-} from './os-store';
+import { getOsStoreCert, installCaCertsIntoCaStore, installCertWindowsStore } from './os-store';
 
-/** What certutil says of one certificate. */
-const LISTING = `my "Personal"
-================ Certificate 0 ================
-Serial Number: 0a1b
-Issuer: CN=Authority: Two
- NotBefore: 1/1/2025 8:00 AM
-Subject: CN=Alice, OU=Provider = none
-Cert Hash(sha1): 00112233
-  Key Container = {1}
-  Provider = Microsoft Software Key Storage Provider
-Encryption test passed
-CertUtil: -store command completed successfully.
-`.replaceAll('\n', '\r\n');
 const ENTRY = {
   serialNo: '0a1b',
   subject: 'CN=Alice, OU=Provider = none',
   thumbPrint: '00112233',
   providerName: 'Microsoft Software Key Storage Provider',
 };
+const list = (language: Language, provider: string | undefined = ENTRY.providerName) =>
+  listCertificate(language, '-store', {
+    serial: ENTRY.serialNo,
+    subject: ENTRY.subject,
+    thumbprint: ENTRY.thumbPrint,
+    provider,
+  });
 const NOTHING = { serialNo: '', subject: '', thumbPrint: '', providerName: '' };
 
 const succeeded = { success: true, error: '' };
@@ -77,8 +67,8 @@ afterEach(() => {
 });
 
 describe('On Windows', () => {
-  it('a certificate is looked up by its thumbprint', async () => {
-    const runs = answer({ stdout: LISTING });
+  it.each(LANGUAGES)('in "%s" a certificate is looked up by its thumbprint', async (language) => {
+    const runs = answer({ stdout: list(language) });
     expect(await getOsStoreCert(Object.assign(new Certificate(), { pem: base64(ca) }))).toEqual(ENTRY);
     expect(runs).toEqual([
       {
@@ -89,8 +79,8 @@ describe('On Windows', () => {
   });
 
   it.each([
-    { name: 'certutil fails', response: { success: false, stdout: LISTING } },
-    { name: 'it has no private key', response: { stdout: LISTING.replace('Provider = M', 'P') } },
+    { name: 'certutil fails', response: { success: false, stdout: list('en') } },
+    { name: 'it has no private key', response: { stdout: list('fr', '') } },
   ])('a certificate counts as absent when $name', async ({ response }) => {
     answer(response);
     expect(await getOsStoreCert(Object.assign(new Certificate(), { pem: base64(ca) }))).toEqual(NOTHING);
@@ -149,10 +139,4 @@ it('runs no command elsewhere', async () => {
   );
   expect(await installCaCertsIntoCaStore([base64(ca)])).toBe(false);
   expect(runs).toEqual([]);
-});
-
-it('refuses a listing that lacks a line', async () => {
-  await expect(parseCertificate(LISTING.replace('Subject:', 'Person:'))).rejects.toThrow(
-    'Failed to parse all required certificate fields.',
-  );
 });

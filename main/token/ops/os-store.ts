@@ -42,21 +42,14 @@ export async function getOsStoreCert(cert: Certificate | undefined): Promise<OsS
   return notThere();
 }
 
-const CERTUTIL_LINES: [beginning: string, field: keyof OsStoreEntry][] = [
-  ['Serial Number:', 'serialNo'],
-  ['Cert Hash(sha1):', 'thumbPrint'],
-  ['Subject:', 'subject'],
-  ['Provider =', 'providerName'],
-];
-
-/** Reads what certutil says of one certificate. */
+/** Reads what certutil says of one certificate. Its words are in the language of Windows, its lines the same in all. */
 export async function parseCertificate(stdout: string): Promise<OsStoreEntry> {
-  const entry = notThere();
-  for (const line of stdout.split('\n').map((line) => line.trim())) {
-    for (const [beginning, field] of CERTUTIL_LINES) {
-      if (line.startsWith(beginning)) entry[field] = line.slice(beginning.length).trim();
-    }
-  }
+  const find = (line: RegExp) => [...stdout.matchAll(line)].map(([, value = '']) => value.trim());
+  // The dates between them are indented.
+  const [serialNo = '', _issuer, subject = ''] = find(/^[^\s:=][^:]*:(.*)$/gm);
+  const [thumbPrint = ''] = find(/\(sha1\) ?:(.*)$/gm);
+  const [_container, providerName = ''] = find(/^ +[^:=]+ = (.*)$/gm);
+  const entry = { thumbPrint, providerName, subject, serialNo };
   if (Object.values(entry).includes('')) throw new Error('Failed to parse all required certificate fields.');
   return entry;
 }

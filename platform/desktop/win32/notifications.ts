@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
+import { registry } from '../../host';
 import { Emitter } from '../events';
-import { run } from '../run';
 import type { DesktopNotification, NotificationEvents, NotificationOptions } from '../types';
 import { escapeXml } from '../xml';
 import { runPowerShell } from './power-shell';
@@ -29,61 +29,82 @@ const GROUP = 'notices';
 /** Older versions of Windows take no longer one. */
 const TAG_LENGTH = 16;
 
+/** The small notices of the tray icon, one at a time. Without a title and a body the present one goes. */
+export type ShowBalloon = (title: string, body: string) => Promise<boolean>;
+
 /**
  * Notifications of Windows, which it takes as a document. What the user does with one comes back as an address that
- * the document names.
+ * the document names. Only where a company limits PowerShell, a notice comes from the tray icon, without its button.
  */
 export class ToastNotifications {
-  private registration: Promise<unknown> | undefined;
+  private isRegistered = false;
+  private onBalloon: ToastNotification | undefined;
 
   constructor(
     private readonly name: string,
     private readonly appId: string,
+    private readonly showBalloon: ShowBalloon,
   ) {}
 
   create(options: NotificationOptions): DesktopNotification {
     return new ToastNotification(this, options);
   }
 
-  async show(tag: string, toast: string): Promise<void> {
-    this.registration ??= this.register();
-    await this.registration;
-    await runPowerShell(SHOW, { appId: this.appId, group: GROUP, tag, toast });
+  async show(notice: ToastNotification): Promise<void> {
+    const { tag, toast, options } = notice;
+    try {
+      this.register();
+      await runPowerShell(SHOW, { appId: this.appId, group: GROUP, tag, toast });
+    } catch (error) {
+      if (!(await this.showBalloon(options.title, options.body))) throw error;
+      this.onBalloon = notice;
+    }
   }
 
-  async remove(tag: string): Promise<void> {
-    await runPowerShell(REMOVE, { appId: this.appId, group: GROUP, tag });
+  async remove(notice: ToastNotification): Promise<void> {
+    if (this.onBalloon !== notice) {
+      await runPowerShell(REMOVE, { appId: this.appId, group: GROUP, tag: notice.tag });
+      return;
+    }
+    this.onBalloon = undefined;
+    await this.showBalloon('', '');
+  }
+
+  clickBalloon(): void {
+    this.onBalloon?.emit('click');
   }
 
   /** Windows shows nothing of a program whose name it doesn't know. */
-  private register(): Promise<unknown> {
-    const key = `HKCU\\Software\\Classes\\AppUserModelId\\${this.appId}`;
-    return run('reg', ['add', key, '/v', 'DisplayName', '/d', this.name, '/f']);
+  private register(): void {
+    if (this.isRegistered) return;
+    registry.write(`HKCU\\Software\\Classes\\AppUserModelId\\${this.appId}`, 'DisplayName', this.name);
+    this.isRegistered = true;
   }
 }
 
 class ToastNotification extends Emitter<NotificationEvents> implements DesktopNotification {
-  private readonly tag = randomUUID().replaceAll('-', '').slice(0, TAG_LENGTH);
+  readonly tag = randomUUID().replaceAll('-', '').slice(0, TAG_LENGTH);
+  readonly toast: string;
   /** Showing and closing, strictly one after the other. */
   private steps: Promise<unknown> = Promise.resolve();
 
   constructor(
     private readonly notifications: ToastNotifications,
-    private readonly options: NotificationOptions,
+    readonly options: NotificationOptions,
   ) {
     super();
+    this.toast = options.toastXml ?? plainToast(options);
   }
 
   show(): void {
-    const toast = this.options.toastXml ?? plainToast(this.options);
     this.steps = this.steps
-      .then(() => this.notifications.show(this.tag, toast))
+      .then(() => this.notifications.show(this))
       .catch((error) => this.emit('failed', error.message));
   }
 
   close(): void {
     // One that Windows has no more is closed.
-    this.steps = this.steps.then(() => this.notifications.remove(this.tag)).catch(() => undefined);
+    this.steps = this.steps.then(() => this.notifications.remove(this)).catch(() => undefined);
   }
 }
 

@@ -11,7 +11,9 @@ export class WindowsSurface implements Surface {
   private tray: WindowsTray | undefined;
 
   constructor(private readonly options: SurfaceOptions) {
-    this.notifications = new ToastNotifications(options.name, options.appId);
+    this.notifications = new ToastNotifications(options.name, options.appId, async (title, body) =>
+      Boolean(await this.startThread().ask({ kind: 'balloon', title, body })),
+    );
   }
 
   createTray(imagePath: string): Tray {
@@ -56,6 +58,9 @@ export class WindowsSurface implements Surface {
         break;
       case 'context-menu':
         this.tray?.popUpContextMenu();
+        break;
+      case 'balloon-click':
+        this.notifications.clickBalloon();
         break;
       case 'session-end':
         this.options.quit();

@@ -34,6 +34,7 @@ export const PostMessage = user32.func(
   'bool PostMessageW(void *window, uint32_t message, uintptr_t wParam, intptr_t lParam)',
 );
 
+export const SetProcessDPIAware = user32.func('bool SetProcessDPIAware()');
 export const GetSystemMetrics = user32.func('int GetSystemMetrics(int index)');
 export const CreateIconFromResourceEx = user32.func(
   `void *CreateIconFromResourceEx(const void *bytes, uint32_t size, bool isIcon, uint32_t version, int width,

@@ -21,7 +21,8 @@ export interface SystemThreadOptions extends Omit<ThreadData, 'state'> {
   onEvent(name: ThreadEvent): void;
 }
 
-const CLOSE_TIMEOUT_MS = 2_000;
+/** A busy taskbar answers late, and a process whose thread still waits for it crashes at its end. */
+const CLOSE_TIMEOUT_MS = 5_000;
 
 interface Caller {
   resolve(value: number): void;

@@ -5,6 +5,8 @@ import type { MenuEntry } from '../menu-entries';
 export type ThreadRequest =
   /** Puts the icon into the tray, or changes it. */
   | { kind: 'tray'; imagePath: string; toolTip: string }
+  /** Shows a notice beside the icon in the tray. The answer is 0 when there is no such icon. */
+  | { kind: 'balloon'; title: string; body: string }
   /** Opens a menu at the mouse. The answer is the number of the chosen entry, 0 when none was. */
   | { kind: 'menu'; entries: MenuEntry[] }
   /** Puts a small image on the taskbar button of another process's window, or removes it. */
@@ -16,7 +18,7 @@ export type ThreadMessage =
   | { kind: 'event'; name: ThreadEvent };
 
 /** On the tray icon, and by the system. */
-export type ThreadEvent = 'click' | 'context-menu' | 'session-end';
+export type ThreadEvent = 'click' | 'context-menu' | 'balloon-click' | 'session-end';
 
 /**
  * Memory that both share, as 64-bit numbers: the thread's window once it has one, whether the thread is to end, and

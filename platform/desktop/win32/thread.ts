@@ -10,6 +10,7 @@ import {
   type Handle,
   RegisterWindowMessage,
   SetCurrentProcessExplicitAppUserModelID,
+  SetProcessDPIAware,
   SetWindowLongPtr,
 } from './system-calls';
 import { Taskbar } from './taskbar';
@@ -34,6 +35,7 @@ const WM_ENDSESSION = 0x0016;
 const WM_LBUTTONUP = 0x0202;
 const WM_RBUTTONUP = 0x0205;
 const WM_TRAY = WM_REQUEST + 1;
+const NIN_BALLOONUSERCLICK = 0x0405;
 const GWLP_WNDPROC = -4;
 const WS_POPUP = 0x80000000;
 /** Windows gives programs no longer to end in order. */
@@ -44,6 +46,8 @@ const { name, appId, state }: ThreadData = workerData;
 const tell = (message: ThreadMessage) => port.postMessage(message);
 
 SetCurrentProcessExplicitAppUserModelID(appId);
+// On a screen with a larger scale, Windows would draw icon and menu small and stretch the picture.
+SetProcessDPIAware();
 /** Every window hears of it when the taskbar has started, or started again. */
 const taskbarCreated: number = RegisterWindowMessage('TaskbarCreated');
 const window: bigint = CreateWindowEx(0, 'STATIC', name, WS_POPUP, 0, 0, 0, 0, null, null, null, null);
@@ -54,6 +58,8 @@ function answer(request: ThreadRequest): number {
   switch (request.kind) {
     case 'tray':
       return Number(trayIcon.show(request.imagePath, request.toolTip));
+    case 'balloon':
+      return Number(trayIcon.showBalloon(request.title, request.body));
     case 'menu':
       return chooseFromMenu(window, request.entries);
     case 'overlay':
@@ -84,6 +90,7 @@ function onMessage(target: Handle, message: number, wParam: number, lParam: numb
     case WM_TRAY:
       if (lParam === WM_LBUTTONUP) tell({ kind: 'event', name: 'click' });
       if (lParam === WM_RBUTTONUP) tell({ kind: 'event', name: 'context-menu' });
+      if (lParam === NIN_BALLOONUSERCLICK) tell({ kind: 'event', name: 'balloon-click' });
       return 0;
     case taskbarCreated:
       trayIcon.showAgain();

@@ -5,6 +5,7 @@ import { UserType } from '../../../../common/enums';
 import type { Notice } from '../../../../common/notice';
 import { configure, keyStore } from '../../../../testbed/harness/key-stores';
 import { typePins } from '../../../../testbed/harness/tokens';
+import { LANGUAGES, type Language, listCertificate, tellFailure } from '../../../../testbed/windows/certutil';
 import { plugInYubiKey } from '../../../../testbed/yubikey/plug-in';
 import { SyncToWindowsStore } from '../../../automation/actions/sync-to-windows-store';
 import { TEMP_DIR } from '../../../core/context-utils';
@@ -27,10 +28,11 @@ vi.stubEnv('HKW_PLATFORM', 'win');
 const PIN = '123456';
 const succeeded = { success: true, error: '' };
 const failed = (error: string) => ({ success: false, error });
-const BASE = 'Provider = Microsoft Base Smart Card Crypto Provider';
-const KEY_STORAGE = 'Provider = Microsoft Smart Card Key Storage Provider';
-const FAILED = 'CertUtil: -repairstore command FAILED: 0x80070057';
-const EXISTS = 'CertUtil: The object or property already exists.';
+const BASE = 'Microsoft Base Smart Card Crypto Provider';
+const KEY_STORAGE = 'Microsoft Smart Card Key Storage Provider';
+const REPAIR = '-repairstore';
+const FAILED = tellFailure('fr', REPAIR, '0x80070057 (WIN32: 87)', 'Paramètre incorrect.');
+const EXISTS = tellFailure('ja', REPAIR, '0x80092005 (-2146885627 CRYPT_E_EXISTS)', '既に存在します。');
 
 let token: YubiKey;
 let certificate: Certificate;
@@ -80,26 +82,22 @@ function answer([program = '', ...args]: string[]): CmdResponse {
   if (args.includes('-astatus')) stdout = 'Version: 5.4.3\nCHUID:\t3019d4e739\nCCC:\tNo data available\n';
   return { ...succeeded, stdout };
 }
-const serial = () => `Serial Number: ${certificate.serial}`;
-const linked = () => [serial(), BASE].join('\n');
+const list = (provider: string, serial = certificate.serial, language: Language = 'en') =>
+  listCertificate(language, REPAIR, { serial, provider, subject: 'CN=Alice', thumbprint });
 
 describe('A copy in the Windows store', () => {
   const add = '-user -addstore my FILE';
   it.each([
-    { name: 'the card', output: () => linked(), isLinked: true },
-    {
-      name: 'the card under the newer provider',
-      output: () => `${serial()}\n${KEY_STORAGE}`,
+    ...LANGUAGES.map((language) => ({
+      name: `the card, told in "${language}",`,
+      output: () => list(BASE, certificate.serial, language),
       isLinked: true,
-    },
-    {
-      name: 'a card that it has had before',
-      output: () => `${linked()}\n${EXISTS}\n${FAILED}`,
-      isLinked: true,
-    },
-    { name: 'nothing', output: () => `${linked()}\n${FAILED}`, isLinked: false },
-    { name: 'the card of another certificate', output: () => `Serial Number: 00\n${BASE}`, isLinked: false },
-    { name: 'a key on the disk', output: () => `${serial()}\nProvider = Software`, isLinked: false },
+    })),
+    { name: 'the card under the newer provider', output: () => list(KEY_STORAGE), isLinked: true },
+    { name: 'a card that it has had before', output: () => list(BASE) + EXISTS, isLinked: true },
+    { name: 'nothing', output: () => list(BASE) + FAILED, isLinked: false },
+    { name: 'the card of another certificate', output: () => list(BASE, '00'), isLinked: false },
+    { name: 'a key on the disk', output: () => list('Software'), isLinked: false },
   ])('linked with $name stays: $isLinked', async ({ output, isLinked }) => {
     repairs = [output()];
     const result = await token.syncCertToWindowStore(certificate, '01');
@@ -111,16 +109,14 @@ describe('A copy in the Windows store', () => {
   });
 
   it('is in step when it leads to the card', async () => {
-    const entry = (provider: string) =>
-      `Serial Number: ${certificate.serial}\n  Subject: CN=Alice\nCert Hash(sha1): ${thumbprint}\n  ${provider}\n`;
     const { runCmd } = shellExec;
     for (const [provider, isInStep] of [
       [BASE, true],
       [KEY_STORAGE, true],
-      ['Provider = Other', false],
+      ['Other', false],
       ['', false],
     ] as const) {
-      vi.mocked(runCmd).mockResolvedValueOnce({ ...succeeded, stdout: entry(provider) });
+      vi.mocked(runCmd).mockResolvedValueOnce({ ...succeeded, stdout: list(provider) });
       expect(await token.getSyncedStatus(certificate)).toBe(isInStep);
     }
   });
@@ -128,7 +124,7 @@ describe('A copy in the Windows store', () => {
   it('is made while the user works on', async () => {
     const file = writePkcs12(makeKeyFiles());
     const { eeCerts } = await token.processCaAndEeCerts('PKCS12', file, PASSWORD);
-    repairs = [`Serial Number: ${eeCerts[0]!.serial}\n${BASE}`];
+    repairs = [list(BASE, eeCerts[0]!.serial)];
     const { warning } = await token.importCert('PKCS12', file, PASSWORD, [], false, {
       slot: 'KeyManagement',
     });
@@ -155,7 +151,7 @@ describe('A copy in the Windows store', () => {
     await copy();
     expect(posted).toHaveLength(1);
 
-    repairs = [FAILED, linked()];
+    repairs = [FAILED, list(BASE)];
     expect(await copy()).toEqual({ ...succeeded, warning: '' });
     expect(posted).toMatchObject([{ titleId: 'notice.title.cert-sync-windowstore-success', os: true }]);
   });
@@ -166,7 +162,7 @@ describe('The button for another try', () => {
 
   it('copies the certificate after a login that gave the card a new CHUID', async () => {
     const actionParm = { tokenId: token.id, certThumbPrint256: certificate.thumbprintSha256 };
-    repairs = [linked()];
+    repairs = [list(BASE)];
     expect(await press(actionParm)).toEqual(succeeded);
     const reader = '--reader=Yubico YubiKey OTP+FIDO+CCID';
     expect(commands.slice(0, 2)).toEqual([

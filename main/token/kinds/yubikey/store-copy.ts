@@ -22,6 +22,8 @@ const log = Logger.getLogger('YubiKey');
 const REPAIR_TIMEOUT_MS = 300_000;
 const PROVIDERS = ['Microsoft Base Smart Card Crypto Provider', 'Microsoft Smart Card Key Storage Provider'];
 
+const CRYPT_E_EXISTS = '0x80092005';
+
 const thumbprintSha1 = ({ pem }: Certificate) => Misc.calcHash('sha1', Misc.base64ToUint8Array(pem));
 
 /** A copy that can't be linked to the card goes again. */
@@ -54,14 +56,15 @@ function runCertutil(args: readonly string[], timeout?: number): Promise<CmdResp
   return ShellExec.getInstance().runCmd(['certutil', ...args], { options: { timeout } });
 }
 
+/** The words of certutil are in the language of Windows. Numbers and names are the same in all. */
 function isLinked({ success, error, stdout }: CmdResponse, { serial }: Certificate): boolean {
   if (!success || error !== '') return false;
-  const isOnCard = PROVIDERS.some((provider) => stdout.includes(`Provider = ${provider}`));
+  const [, failure] = /^CertUtil: -repairstore .*(0x[0-9a-f]{8})/im.exec(stdout) ?? [];
   // The command also fails over a link that is there already.
-  const hasWorked =
-    !stdout.includes('CertUtil: -repairstore command FAILED') ||
-    stdout.includes('CertUtil: The object or property already exists.');
-  return stdout.includes(`Serial Number: ${serial}`) && isOnCard && hasWorked;
+  if (failure !== undefined && failure !== CRYPT_E_EXISTS) return false;
+  const lines = stdout.split(/\r?\n/);
+  const has = (end: string) => lines.some((line) => line.endsWith(end));
+  return has(`: ${serial}`) && PROVIDERS.some((provider) => has(` = ${provider}`));
 }
 
 export async function getSyncedStatus(token: YubiKey, certificate: Certificate): Promise<boolean> {
