@@ -147,9 +147,12 @@ describe.each([
 
   it('resets both PINs only for the administrator, and every login ends', async () => {
     await token.login(UserType.USER, PIN);
-    expect(await token.resetPIN(WRONG_PIN, NEW_PIN, 'Renamed')).toEqual(
-      failed('The specified PIN is not correct.'),
+    const reset = () => token.resetPIN(WRONG_PIN, NEW_PIN, 'Renamed');
+    expect(await reset()).toEqual(failed('Current PIN validation failed for administrator'));
+    vi.spyOn(token.crypto!.slot, 'initToken').mockRejectedValueOnce(
+      new Pkcs11Error(CKR.PIN_LOCKED, 'C_InitToken'),
     );
+    expect((await reset()).error).toMatch(/^The administrator PIN is locked\./);
     expect(token.loginUser).toBe(UserType.UNKNOWN);
     expect(await token.resetPIN(SO_PIN, NEW_PIN, 'Renamed')).toEqual(succeeded);
     expect(isLoggedIn(token)).toBe(false);

@@ -9,17 +9,13 @@ import { SAFETY_COPY } from './token-files';
 /** Keeps the files of all tokens as a zip file for the user. */
 export async function archiveTokens(): Promise<void> {
   const pathOf = (ending: string) => join(BKUP_DIR, `${backupName()}${ending}.zip`);
-  try {
-    const content = await zipFolder(SAFETY_COPY);
-    mkdirSync(BKUP_DIR, { recursive: true, mode: 0o700 });
-    // An earlier archive of this day may hold the only copy of a key.
-    let number = 1;
-    while (existsSync(pathOf(`-${number}`))) number++;
-    if (existsSync(pathOf(''))) renameSync(pathOf(''), pathOf(`-${number}`));
-    writeWholeFile(pathOf(''), content);
-  } catch (error) {
-    throw new Error(`ERROR:${JSON.stringify({ ...(error as Error), message: (error as Error).message })}`);
-  }
+  const content = await zipFolder(SAFETY_COPY);
+  mkdirSync(BKUP_DIR, { recursive: true, mode: 0o700 });
+  // An earlier archive of this day may hold the only copy of a key.
+  let number = 1;
+  while (existsSync(pathOf(`-${number}`))) number++;
+  if (existsSync(pathOf(''))) renameSync(pathOf(''), pathOf(`-${number}`));
+  writeWholeFile(pathOf(''), content);
 }
 
 async function zipFolder(folder: string): Promise<Uint8Array> {

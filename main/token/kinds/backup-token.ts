@@ -23,6 +23,7 @@ const log = Logger.getLogger('HVLToken');
 function describeRefusal(error: string): string {
   if (error.includes('CKR_PIN_INCORRECT (so)')) return pinValidationFailed(UserType.SO);
   if (error.includes('CKR_PIN_INCORRECT (user)')) return pinValidationFailed(UserType.USER);
+  if (error.includes('CKR_PIN_LOCKED (so)')) return t('error.admin-pin-locked');
   return error && Misc.getErrMsg(error);
 }
 

@@ -198,17 +198,21 @@ it('loses nothing over the backup of another token, which may be in use beside t
 
 describe('The old token works on after a restore', () => {
   it.each<{ name: string; error: string; prepare?(): void; options?: object; base64?: string }>([
-    { name: 'with the wrong password', options: { pswd: 'wrong-password' }, error: 'wrong password' },
+    {
+      name: 'with the wrong password',
+      options: { pswd: 'wrong-password' },
+      error: 'The password of the backup file',
+    },
     {
       name: 'of a file that is no backup',
       base64: 'AAAA',
-      error: 'Failed to restore command: status = false',
+      error: 'The file is not a backup of this key store.',
     },
     {
       name: 'whose archive finds no place',
       options: { archive: true },
       prepare: () => writeFileSync(BKUP_DIR, ''),
-      error: 'ERROR:{',
+      error: BKUP_DIR,
     },
     {
       name: 'that fails once the old files are gone',

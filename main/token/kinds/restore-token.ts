@@ -30,6 +30,9 @@ import { keepReplacement, OUTPUT, placeToken, saveTokens, undoReplacement } from
 
 const log = Logger.getLogger('HVLToken');
 
+/** How the utility refuses a file that holds something else. */
+const NO_BACKUP = 'The file is no backup';
+
 const RELOAD_TRIES = 3;
 const RELOAD_PAUSE_MS = 5_000;
 
@@ -73,7 +76,8 @@ async function unpack({ base64, ...secrets }: Backup): Promise<{ name?: string; 
 }
 
 function describeRefusal(error: string): string {
-  if (error.includes('EVP_DecryptFinal_ex')) return 'Failed to restore due to wrong password';
+  if (error.includes('EVP_DecryptFinal_ex')) return t('error.token-restore-wrong-password');
+  if (error.includes(NO_BACKUP)) return t('error.token-restore-no-backup');
   // Only backups of earlier versions ask for their own PINs. All others take those that are given.
   if (error.includes('CKR_PIN_INCORRECT')) return t('error.token-restore-needs-old-pins');
   const text = Misc.getErrMsg(error);
