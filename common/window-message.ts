@@ -7,7 +7,8 @@ export interface WindowMessages {
   TokenManager: TokenMessage;
   ConfigManager: { type: 'Config'; event: 'Update'; config: PartialConfiguration };
   Menu: { type: 'I18n'; event: 'Update'; langCode: string };
-  NotifyManager: { type: 'Notice'; event: 'Updated'; notices: Notice[] };
+  /** Only what has changed: `notices` are new, or take the place of those with their ids. */
+  NotifyManager: { type: 'Notice'; event: 'Updated'; notices: Notice[]; removed: string[] };
   ActionManager: {
     type: 'Action';
     actionType: 'RunScriptsAction' | 'DLInstructionAction';

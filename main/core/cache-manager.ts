@@ -97,6 +97,6 @@ export abstract class CacheManager<T extends { id: string }> extends Manager {
     this.lastRefresh = new Date();
     this.cache.removeAll();
     for (const item of items) this.cache.set(item.id, item);
-    this.cache.save();
+    await this.cache.saveSoon();
   }
 }

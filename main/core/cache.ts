@@ -1,11 +1,12 @@
-import { createCipheriv, createDecipheriv, createHash, randomBytes } from 'node:crypto';
+import { createCipheriv, createDecipheriv, createHash, randomBytes, webcrypto } from 'node:crypto';
 import { mkdirSync, readFileSync, renameSync, rmSync, statSync } from 'node:fs';
 import { sep } from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { CACHE_KEY_PREFIX } from './build-settings';
 import { CACHE_DIR } from './context-utils';
 import { Logger } from './logger';
 import { Misc } from './misc';
-import { writeWholeFile } from './whole-file';
+import { writeWholeFile, writeWholeFileAsync } from './whole-file';
 
 const log = Logger.getLogger('BaseCache');
 
@@ -22,11 +23,23 @@ interface CachedItem {
 
 export type Cached<T> = T & { cachedDate: Date };
 
-/** Records that survive a restart in an encrypted file of their own. Only `save` writes it. */
+/** What the files don't hold yet when the program ends is written then. */
+const unsaved = new Set<{ save(): boolean }>();
+process.on('exit', () => {
+  for (const cache of unsaved) cache.save();
+});
+
+/**
+ * Records that survive a restart in an encrypted file of their own, once `save` or `saveSoon` has written it. Who gets a
+ * record may change its members, but not what lies inside them: that is everybody's.
+ */
 export class BaseCache<T extends object = Record<string, unknown>> {
   private readonly path: string;
   private readonly prekey: string;
   private cachedItems = new Map<string, CachedItem>();
+  private readonly records = new WeakMap<CachedItem, Cached<T>>();
+  private changes = 0;
+  private saving: Promise<void> | undefined;
   private loaded = false;
   /** The file is there, but could not be read. */
   private isUnread = false;
@@ -66,29 +79,32 @@ export class BaseCache<T extends object = Record<string, unknown>> {
     this.load();
     this.cleanItem(id);
     const item = this.cachedItems.get(id);
-    return item ? parseItem<T>(item) : null;
+    return item ? this.read(item) : null;
   }
 
   getAll(): Cached<T>[] {
     this.clean();
-    return [...this.cachedItems.values()].map((item) => parseItem<T>(item));
+    return [...this.cachedItems.values()].map((item) => this.read(item));
   }
 
   set(id: string, object: T): void {
     this.load();
     const data = Buffer.from(JSON.stringify(object)).toString('base64');
     this.cachedItems.set(id, { id, data, date: Date.now() });
+    this.changes++;
   }
 
   remove(id: string): void {
     this.load();
     this.cachedItems.delete(id);
+    this.changes++;
   }
 
   removeAll(): void {
     this.load();
     this.isUnread = false;
     this.cachedItems.clear();
+    this.changes++;
   }
 
   isExpired(id: string): boolean {
@@ -132,8 +148,7 @@ export class BaseCache<T extends object = Record<string, unknown>> {
   encrypt(text: string): string {
     const iv = randomBytes(IV_LENGTH);
     const cipher = createCipheriv(CIPHER, this.key(), iv);
-    const encrypted = Buffer.concat([cipher.update(text, 'utf8'), cipher.final()]);
-    return `${iv.toString('base64')}|${encrypted.toString('base64')}`;
+    return toFileText(iv, Buffer.concat([cipher.update(text, 'utf8'), cipher.final()]));
   }
 
   /** Replaces the items by those of a file's text. False leaves them as they were. */
@@ -146,7 +161,7 @@ export class BaseCache<T extends object = Record<string, unknown>> {
       const json = Buffer.concat([decipher.update(encrypted), decipher.final()]).toString();
       const items = Object.entries(JSON.parse(json) as Record<string, CachedItem>);
       // Damage can leave the list whole and hit one item, which would then fail whoever asks for them.
-      for (const [, item] of items) parseItem(item);
+      for (const [, item] of items) this.read(item);
       this.cachedItems = new Map(items);
       return true;
     } catch (error) {
@@ -156,18 +171,60 @@ export class BaseCache<T extends object = Record<string, unknown>> {
   }
 
   save(): boolean {
-    this.clean();
     try {
-      mkdirSync(CACHE_DIR, { recursive: true });
-      if (this.isUnread) this.loadLate();
-      writeWholeFile(this.path, this.encrypt(JSON.stringify(Object.fromEntries(this.cachedItems))));
+      writeWholeFile(this.path, this.encrypt(this.prepare()));
       log.info(`save():[${this.label}]Cache saved successfully`);
       return true;
     } catch (error) {
-      log.error(`save():[${this.label}]caught exception = ${Misc.getErrMsg(error)}`);
-      log.error(`save():[${this.label}]Failed to save the cache, will only work on-memory`);
+      this.reportFailure(error);
       return false;
     }
+  }
+
+  /**
+   * The same for thousands of records, while everybody else has his turn. Changes that come meanwhile are written too.
+   * Never fails.
+   */
+  saveSoon(): Promise<void> {
+    unsaved.add(this);
+    this.saving ??= this.saveAll().finally(() => {
+      this.saving = undefined;
+      unsaved.delete(this);
+    });
+    return this.saving;
+  }
+
+  private async saveAll(): Promise<void> {
+    let written: number;
+    do {
+      await nextTurn();
+      written = this.changes;
+      try {
+        await writeWholeFileAsync(this.path, await this.encryptAside(this.prepare()));
+      } catch (error) {
+        this.reportFailure(error);
+      }
+    } while (written !== this.changes);
+  }
+
+  /** Gives what the file is to hold. */
+  private prepare(): string {
+    this.clean();
+    mkdirSync(CACHE_DIR, { recursive: true });
+    if (this.isUnread) this.loadLate();
+    return JSON.stringify(Object.fromEntries(this.cachedItems));
+  }
+
+  private async encryptAside(text: string): Promise<string> {
+    const { subtle } = webcrypto;
+    const key = await subtle.importKey('raw', this.key(), 'AES-CBC', false, ['encrypt']);
+    const iv = randomBytes(IV_LENGTH);
+    return toFileText(iv, Buffer.from(await subtle.encrypt({ name: 'AES-CBC', iv }, key, Buffer.from(text))));
+  }
+
+  private reportFailure(error: unknown): void {
+    log.error(`save():[${this.label}]caught exception = ${Misc.getErrMsg(error)}`);
+    log.error(`save():[${this.label}]Failed to save the cache, will only work on-memory`);
   }
 
   /** Another program can hold a file for a moment, and what stands there must not be written over unread. */
@@ -181,11 +238,18 @@ export class BaseCache<T extends object = Record<string, unknown>> {
     this.isUnread = false;
   }
 
+  /** Decoded once: there are thousands, and somebody looks through them with each change. */
+  private read(item: CachedItem): Cached<T> {
+    const { data, date } = item;
+    const record: Cached<T> = this.records.get(item) ?? JSON.parse(Buffer.from(data, 'base64').toString());
+    this.records.set(item, record);
+    return { ...record, cachedDate: new Date(date) };
+  }
+
   private key(): Buffer {
     return createHash('sha256').update(this.prekey).digest();
   }
 }
 
-function parseItem<T>({ data, date }: CachedItem): Cached<T> {
-  return { ...JSON.parse(Buffer.from(data, 'base64').toString()), cachedDate: new Date(date) };
-}
+const toFileText = (...parts: [iv: Buffer, encrypted: Buffer]) =>
+  parts.map((part) => part.toString('base64')).join('|');

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync, readdirSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { Misc } from './misc';
 
@@ -11,6 +12,18 @@ export function writeWholeFile(file: string, data: string | Uint8Array): void {
   const temporary = `${file}.${randomUUID()}.tmp`;
   try {
     writeFileSync(temporary, data, { mode: 0o600, flush: true });
+    replace(temporary, file);
+  } catch (error) {
+    rmSync(temporary, { force: true });
+    throw error;
+  }
+}
+
+/** The same while everybody else has his turn. */
+export async function writeWholeFileAsync(file: string, data: string): Promise<void> {
+  const temporary = `${file}.${randomUUID()}.tmp`;
+  try {
+    await writeFile(temporary, data, { mode: 0o600, flush: true });
     replace(temporary, file);
   } catch (error) {
     rmSync(temporary, { force: true });

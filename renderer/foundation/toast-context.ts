@@ -11,6 +11,8 @@ export interface Toast {
   message: unknown;
   /** Milliseconds; 10 seconds unless said otherwise, 0 or less until the user closes it. */
   delay?: number;
+  /** Says what has begun, and gives way as soon as there is more to say. */
+  isPassing?: boolean;
 }
 
 export interface ToastContextValue {

@@ -17,7 +17,10 @@ const banners: Record<ToastType, `${PageLevelBannerType}`> = {
 export function ToastProvider({ children }: { children: ReactNode }) {
   const [queue, setQueue] = useState<Toast[]>([]);
   const [toast] = queue;
-  const pushToast = useCallback((next: Toast) => setQueue((waiting) => [...waiting, { ...next }]), []);
+  const pushToast = useCallback(
+    (next: Toast) => setQueue((waiting) => [...waiting.filter(({ isPassing }) => !isPassing), { ...next }]),
+    [],
+  );
   const close = useCallback(() => setQueue(([, ...rest]) => rest), []);
 
   useEffect(() => {

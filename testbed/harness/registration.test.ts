@@ -49,10 +49,7 @@ async function manage(entry: string): Promise<void> {
 it('an outdated key store is upgraded from its notice, unregistered, and registered again', async () => {
   await user.press('Notifications');
   await user.page.locator('.notices ::-p-text(Upgrade HVLToken)').click();
-  await until(async () =>
-    expect(await user.page.$eval('.notices', (notices) => notices.textContent)).not.toContain('HVLToken'),
-  );
-  await user.page.keyboard.press('Escape');
+  await user.readMessage('completed');
 
   await user.page.locator('main .kit-card ::-p-text(Halvern Vaultline)').click();
   await manage('Unregister token');

@@ -6,6 +6,8 @@ import { t } from '../../locales';
 /** An action that can be run. What `execute` throws counts as its failure. */
 export interface RunnableAction extends Action {
   execute(): Promise<Result>;
+  /** While it runs: brings the user back to where he is at work. */
+  show?(): Promise<void> | void;
 }
 
 /** Stored actions know whose they are; only some kinds ask. */

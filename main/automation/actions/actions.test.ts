@@ -70,6 +70,7 @@ class BusyService {
   getActionStatus = () => this.status;
   sessionTimeout = () => this.expired++;
   expireSession = () => this.expired++;
+  showPage = async () => {};
 }
 
 const enroll = (service: BusyService) =>

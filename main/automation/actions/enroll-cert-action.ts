@@ -1,7 +1,7 @@
 import { ActionType } from '../../../common/enums';
 import { Action } from '../../../common/notice';
 import type { Result } from '../../../common/result';
-import { type CertificateOperation, finishInWindow } from './user-operation';
+import { type CertificateOperation, runInWindow, showWindow } from './user-operation';
 
 export interface EnrollmentService extends CertificateOperation {
   enroll(parameter: { operation: 'open'; profileId: string }): Promise<Result>;
@@ -28,7 +28,11 @@ export class EnrollCertAction extends Action {
   async execute(): Promise<Result> {
     const { profileId } = this.actionParm;
     if (!profileId) return { success: false, error: 'profileId is not set' };
-    const opened = await this.#service.enroll({ operation: 'open', profileId: String(profileId) });
-    return finishInWindow('enroll', this.#service, opened);
+    const open = () => this.#service.enroll({ operation: 'open', profileId: String(profileId) });
+    return runInWindow('enroll', this.#service, open);
+  }
+
+  show(): void {
+    showWindow();
   }
 }

@@ -30,4 +30,8 @@ export class ReauthenticateAction extends Action {
     const started = await this.#service.reauth(String(deviceId));
     return finishInBrowser(this.#service, started, 'action.reauth.error.fail');
   }
+
+  show(): Promise<void> {
+    return this.#service.showPage();
+  }
 }

@@ -1,6 +1,6 @@
 import { Action } from '../../../common/notice';
 import type { Result } from '../../../common/result';
-import { type CertificateOperation, finishInWindow } from './user-operation';
+import { type CertificateOperation, runInWindow, showWindow } from './user-operation';
 
 type Open = (parameter: { operation: 'open'; profileId: string; hksCertId: string }) => Promise<Result>;
 
@@ -24,11 +24,15 @@ export abstract class RepeatAction<Operation extends 'renew' | 'recover'> extend
   async execute(): Promise<Result> {
     const { hksCertId, profileId } = this.actionParm;
     if (!hksCertId || !profileId) return { success: false, error: 'hksCertId or profileId is not set' };
-    const opened = await this.#service[this.#operation]({
+    const page = {
       operation: 'open',
       profileId: String(profileId),
       hksCertId: String(hksCertId),
-    });
-    return finishInWindow(this.#operation, this.#service, opened);
+    } as const;
+    return runInWindow(this.#operation, this.#service, () => this.#service[this.#operation](page));
+  }
+
+  show(): void {
+    showWindow();
   }
 }

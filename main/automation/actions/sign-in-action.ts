@@ -51,4 +51,8 @@ export class SignInAction extends Action {
     const started = await this.#service.signin(parameter);
     return finishInBrowser(this.#service, started, 'action.sign-in.error.fail');
   }
+
+  show(): Promise<void> {
+    return this.#service.showPage();
+  }
 }

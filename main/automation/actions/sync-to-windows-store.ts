@@ -36,7 +36,6 @@ export class SyncToWindowsStore extends Action {
     }
     const certificate = await token.findCertByThumbprint(String(certThumbPrint256));
     if (!certificate) throw new Error(t('error.cert-not-exist'));
-    // The store of notices waits for this action.
     const { success, error } = await token.retrySync(certificate, certificate.ckaId, false);
     if (!success) throw new Error(error || t('sync-cert-os-store.sync-failed'));
     if (tokenHooks.isDashboardOpen()) return;

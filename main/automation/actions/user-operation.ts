@@ -1,6 +1,7 @@
 import { ActionStatus } from '../../../common/enums';
 import type { Result } from '../../../common/result';
 import type { TextKey } from '../../../common/text-key';
+import { CertManager } from '../../certops/cert-manager';
 import { waitUntil } from '../../core/wait-until';
 import { t } from '../../locales';
 
@@ -21,6 +22,8 @@ export interface CertificateOperation extends UserOperation {
 
 /** The sign-in service, as far as actions lead the user to the browser. */
 export interface SignInOperation extends UserOperation {
+  /** Opens the browser's page once more. */
+  showPage(): Promise<void>;
   /** The user has taken too long. */
   expireSession(): void;
 }
@@ -31,12 +34,23 @@ async function waitForUser(service: UserOperation, limitMs: number): Promise<Act
   return (await waitUntil(hasEnded, { limitMs, pollMs: POLL_MS })) ? service.getActionStatus() : undefined;
 }
 
-/** Waits for the window that the certificate service has just opened, or failed to open. */
-export async function finishInWindow(
+/** The certificate service has one window, for whatever the user does there. */
+export function showWindow(): void {
+  CertManager.getInstance().dialog?.focus();
+}
+
+/** Opens the window of the certificate service, and waits until the user has finished there. */
+export async function runInWindow(
   operation: 'enroll' | 'renew' | 'recover',
   service: CertificateOperation,
-  { success, error }: Result,
+  open: () => Promise<Result>,
 ): Promise<Result> {
+  // Another page would take the place of the one that the user is filling in.
+  if (service.getActionStatus() === ActionStatus.RUNNING) {
+    showWindow();
+    return { success: false, error: t('error.notification.action.in-progress') };
+  }
+  const { success, error } = await open();
   if (!success) return { success, error };
   const status = await waitForUser(service, CERTIFICATE_LIMIT_MS);
   if (status !== undefined) {

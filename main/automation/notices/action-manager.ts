@@ -1,6 +1,5 @@
 import { NoticeType } from '../../../common/enums';
 import type { Result } from '../../../common/result';
-import { Lock } from '../../core/lock';
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
 import { ActionFactory, type RunnableAction } from '../actions/action-factory';
@@ -9,11 +8,9 @@ import { NotifyManager } from './notify-manager';
 
 const log = Logger.getLogger('ActionManager');
 
-/** The actions among the notices, one operation after the other. None of them throws. */
+/** The actions among the notices. None of these throws. */
 export class ActionManager {
-  static readonly LOCK = 'ActionManagerLock';
   private static instance: ActionManager | undefined;
-  private readonly lock = new Lock();
 
   static getInstance(): ActionManager {
     ActionManager.instance ??= new ActionManager();
@@ -21,11 +18,11 @@ export class ActionManager {
   }
 
   notify(notice: StoredNotice): Promise<void> {
-    return this.run('notify', undefined, () => this.store.notify(notice));
+    return attempt('notify', undefined, () => this.store.notify(notice));
   }
 
   get(id: string): Promise<RunnableAction | undefined> {
-    return this.run('get', undefined, async () => {
+    return attempt('get', undefined, async () => {
       const notice = await this.store.get(id);
       return notice?.type === NoticeType.ActionRequired ? ActionFactory.fromJSON(notice) : undefined;
     });
@@ -34,7 +31,7 @@ export class ActionManager {
   /** Newest first. */
   getAll(): Promise<RunnableAction[]> {
     const actions: RunnableAction[] = [];
-    return this.run('getAll', actions, async () => {
+    return attempt('getAll', actions, async () => {
       for (const notice of await this.store.getAll()) {
         if (notice.type === NoticeType.ActionRequired) actions.push(ActionFactory.fromJSON(notice));
       }
@@ -43,21 +40,19 @@ export class ActionManager {
   }
 
   execute(id: string): Promise<Result> {
-    return this.run('execute', { success: false, error: '' }, () => this.store.execute(id));
+    return attempt('execute', { success: false, error: '' }, () => this.store.execute(id));
   }
 
   private get store(): NotifyManager {
     return NotifyManager.getInstance();
   }
+}
 
-  private run<R>(method: string, onFailure: R, work: () => Promise<R>): Promise<R> {
-    return this.lock.acquire(ActionManager.LOCK, async () => {
-      try {
-        return await work();
-      } catch (error) {
-        log.error(`${method}():${Misc.getErrMsg(error)}`);
-        return onFailure;
-      }
-    });
+async function attempt<R>(method: string, onFailure: R, work: () => Promise<R>): Promise<R> {
+  try {
+    return await work();
+  } catch (error) {
+    log.error(`${method}():${Misc.getErrMsg(error)}`);
+    return onFailure;
   }
 }

@@ -75,20 +75,44 @@ describe('The store', () => {
     expect(desktop.notifications.map(({ isOpen }) => isOpen)).toEqual([false, true]);
   });
 
-  it('shows the windows each notice in the language of the moment', async () => {
-    await store.notify(
-      notice({
-        titleId: 'notice.msg.auto-enroll-unsup-prof-vers',
-        titleParm: { version: '2', profname: 'A & B' },
-      }),
-    );
+  it('tells the windows once what a turn has changed, in the language of the moment', async () => {
+    const old = notice({ uniqueId: 'a' });
+    await store.notify(old);
+    surface.sendToWindows.mockClear();
     startTranslator('de');
-    await store.syncRenderer();
-    const titles = surface.sendToWindows.mock.calls.map(
-      ([{ parameter }]) => 'notices' in parameter && parameter.notices[0]!.title,
-    );
-    expect(titles[0]).toMatch(/v2 or higher .* "A & B"/);
-    expect(titles[1]).toMatch(/„A & B“/);
+    const titleParm = { version: '2', profname: 'A & B' };
+    const other = notice({ titleId: 'notice.msg.auto-enroll-unsup-prof-vers', titleParm, uniqueId: 'a' });
+    await Promise.all([store.notify(other), store.notify(notice({ id: 'b' }))]);
+    expect(surface.sendToWindows.mock.calls).toMatchObject([
+      [
+        {
+          parameter: {
+            notices: [{ title: expect.stringMatching(/„A & B“/) }, { id: 'b' }],
+            removed: [old.id],
+          },
+        },
+      ],
+    ]);
+  });
+
+  it('does what it is told at once while an action runs, and brings back nothing that was withdrawn', async () => {
+    let finish = (_result: Result) => {};
+    execute.mockImplementationOnce(() => new Promise((resolve) => (finish = resolve)));
+    await store.notify(action({ id: 'a' }));
+    await store.notify(notice({ id: 'b' }));
+    const running = store.execute('a');
+    store.setRead([{ id: 'b', isRead: true }]);
+    void store.notify(notice({ id: 'c', uniqueId: 'late' }));
+    store.removeUnique('late');
+    expect(await store.getAll()).toMatchObject([
+      { id: 'b', isRead: true },
+      { id: 'a', isRead: false },
+    ]);
+    await store.notify(action({ id: 'd' }));
+    expect(await store.execute('d')).toMatchObject({ success: true });
+    finish({ success: true, error: '' });
+    await running;
+    expect(await ids()).toEqual(['b']);
   });
 });
 
@@ -116,7 +140,8 @@ describe('The action of a notice', () => {
 
   it('runs once, however often it is clicked, and stays gone when it was settled meanwhile', async () => {
     await store.notify(action({ id: 'a', uniqueId: 'EnrollCertAction-p' }));
-    await Promise.all([store.execute('a'), store.execute('a')]);
+    const answers = await Promise.all([store.execute('a'), store.execute('a')]);
+    expect(answers).toMatchObject([{ success: true }, { error: expect.stringContaining('in progress') }]);
     expect(execute).toHaveBeenCalledTimes(1);
 
     await store.notify(action({ id: 'b', uniqueId: 'EnrollCertAction-p' }));
@@ -128,7 +153,19 @@ describe('The action of a notice', () => {
     expect(await ids()).toEqual([]);
   });
 
-  it('can replace its own notice: what it posts lands after it', async () => {
+  it('is refused while another one needs the same sign-in, whose page comes back', async () => {
+    const show = vi.fn();
+    for (const name of [ActionType.SignInAction, ActionType.ReauthenticateAction]) {
+      ActionFactory.register(name, () => Object.assign(new TestAction(), { show }));
+      await store.notify(action({ id: name, actionName: name }));
+    }
+    const answers = await Promise.all([store.execute('SignInAction'), store.execute('ReauthenticateAction')]);
+    expect(answers.map(({ success }) => success)).toEqual([true, false]);
+    expect(show).toHaveBeenCalledOnce();
+    expect(await store.getAll()).toMatchObject([{ id: 'ReauthenticateAction', isRead: false }]);
+  });
+
+  it('can replace its own notice', async () => {
     await store.notify(action({ uniqueId: 'a' }));
     execute.mockImplementationOnce(async () => {
       NotifyManager.notifyMessage({ titleId: 'notice.title.prov-reg-failed', uniqueId: 'a' });
@@ -170,7 +207,6 @@ describe('A notification of the operating system', () => {
     shown!.emit('action');
     shown!.emit('action');
     await eventually(() => expect(shown!.isOpen).toBe(false));
-    await store.syncRenderer();
     expect([execute.mock.calls.length, shown!.shown, await ids()]).toEqual([2, 2, []]);
   });
 

@@ -1,13 +1,14 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { ActionType, NoticeType } from '../../../common/enums';
 import { IPCMessage } from '../../../common/ipc-message';
 import { Notice, type NoticeParameters } from '../../../common/notice';
 import type { Result } from '../../../common/result';
 import type { Cached } from '../../core/cache';
 import { CacheManager } from '../../core/cache-manager';
-import { Lock } from '../../core/lock';
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
-import { ActionFactory } from '../actions/action-factory';
+import { t } from '../../locales';
+import { ActionFactory, type RunnableAction } from '../actions/action-factory';
 import { NoticeCache, type StoredNotice } from './notice-cache';
 import { noticeSurface } from './notice-surface';
 import { OsNotices } from './os-notices';
@@ -23,17 +24,17 @@ const LASTING_ACTIONS: readonly string[] = [...SCRIPT_ACTIONS, ActionType.DLInst
 
 /**
  * What the program has to tell its user: kept in a file, shown in the windows and, where marked so, by the
- * operating system.
- *
- * An action holds the store's lock for as long as it runs, an hour perhaps. So nobody waits for a posting inside
- * an action, or with the lock of a service, device or token in hand: use `notifyMessage`, or `notify` of
- * `ActionManager` without waiting for it.
+ * operating system. Each change holds at once, whatever runs: nobody waits for an action, and what was withdrawn stays
+ * away.
  */
 export class NotifyManager extends CacheManager<StoredNotice> {
-  static readonly LOCK = 'NotifyManagerLock';
   private static instance: NotifyManager | undefined;
 
-  private readonly lock = new Lock();
+  /** The actions under way, by what only one of them can have at a time. */
+  private readonly running = new Map<string, RunnableAction>();
+  /** Ids of notices that the windows have to hear of. */
+  private readonly changed = new Set<string>();
+  private publishing: Promise<void> | undefined;
   private readonly osNotices = new OsNotices({
     action: (id) => this.handleOsNotificationAction(id),
     click: (id) => this.handleOsNotificationClick(id),
@@ -49,27 +50,24 @@ export class NotifyManager extends CacheManager<StoredNotice> {
     return NotifyManager.instance;
   }
 
-  /** Posts without waiting, so that it fits everywhere. Failures are only logged. */
+  /** Posts without waiting for the windows. Failures are only logged. */
   static notifyMessage(parameters: NoticeParameters): void {
     NotifyManager.getInstance()
       .notify(Notice.create(parameters))
       .catch((error) => log.error(`notifyMessage():${Misc.getErrMsg(error)}`));
   }
 
-  /** Takes the place of stored notices with the same `uniqueId`. */
+  /** Takes the place of stored notices with the same `uniqueId`. Waits until the windows have it. */
   async notify(notice: StoredNotice): Promise<void> {
     if (!notice) throw new Error('Argument notice is null');
-    await this.setNotification(notice);
+    this.setNotification(notice);
     if (notice.os) this.sendOsNotification(notice);
-    await this.syncRenderer();
+    await this.publishing;
   }
 
-  async setNotification(notice: StoredNotice): Promise<void> {
-    await this.withStore(() => {
-      if (notice.uniqueId) this.forget(this.findReplaced(notice.uniqueId));
-      this.cache.set(notice.id, notice);
-      this.cache.save();
-    });
+  setNotification(notice: StoredNotice): void {
+    if (notice.uniqueId) this.forget(this.findReplaced(notice.uniqueId));
+    this.store(notice);
   }
 
   async get(id: string): Promise<Cached<StoredNotice> | null> {
@@ -93,41 +91,27 @@ export class NotifyManager extends CacheManager<StoredNotice> {
     return this.cache.getAll().find((notice) => notice.uniqueId === uniqueId);
   }
 
-  async remove(id: string): Promise<void> {
-    await this.withStore(() => {
-      this.forget([{ id }]);
-      this.cache.save();
-    });
+  remove(id: string): void {
+    this.forget([{ id }]);
   }
 
-  /** Takes no lock: whoever settles a matter withdraws its notice, wherever that happens. */
+  /** For whoever settles a matter. */
   removeUnique(uniqueId: string): void {
-    const replaced = this.findReplaced(uniqueId);
-    if (replaced.length === 0) return;
-    this.forget(replaced);
-    this.cache.save();
-    void this.syncRenderer();
+    this.forget(this.findReplaced(uniqueId));
   }
 
   /** Those of one type alone when `type` is given. */
-  async removeByUserId(userId: string, type?: NoticeType): Promise<void> {
-    await this.withStore(() => {
-      const isMeant = (notice: Notice) => notice.userId === userId && (!type || notice.type === type);
-      const meant = this.cache.getAll().filter(isMeant);
-      if (meant.length === 0) return;
-      this.forget(meant);
-      this.cache.save();
-    });
-    await this.syncRenderer();
+  removeByUserId(userId: string, type?: NoticeType): void {
+    const isMeant = (notice: Notice) => notice.userId === userId && (!type || notice.type === type);
+    this.forget(this.cache.getAll().filter(isMeant));
   }
 
-  /** One write of the file, however many there are. Unknown ids are passed over. */
-  async setRead(marks: readonly { id: string; isRead: boolean }[]): Promise<void> {
-    await this.withStore(() => {
-      const known = marks.filter(({ id }) => this.cache.get(id));
-      for (const { id, isRead } of known) this.cache.set(id, { ...this.cache.get(id)!, isRead });
-      if (known.length > 0) this.cache.save();
-    });
+  /** Unknown ids are passed over. */
+  setRead(marks: readonly { id: string; isRead: boolean }[]): void {
+    for (const { id, isRead } of marks) {
+      const notice = this.cache.get(id);
+      if (notice && notice.isRead !== isRead) this.store({ ...notice, isRead });
+    }
   }
 
   translate(notice: StoredNotice): StoredNotice {
@@ -135,37 +119,29 @@ export class NotifyManager extends CacheManager<StoredNotice> {
   }
 
   /** Runs the action of a notice. After a success the notice goes, unless its action can be run again. */
-  execute(id: string): Promise<Result> {
-    return this.withStore(async () => {
-      // Looked up under the lock: a second click must not run what the first one has settled.
-      const notice = this.cache.get(id);
-      if (notice?.type !== NoticeType.ActionRequired) {
-        log.warn(`execute():${id} is no action, or settled`);
-        return { success: false, error: '' };
-      }
-      const action = ActionFactory.fromJSON(notice);
-      const { success, error } = await action
-        .execute()
-        .catch((reason) => ({ success: false, error: Misc.getErrMsg(reason) }));
-      log.info(`execute():${action.actionName}: success=${success}, error=${error}`);
-      // What the user did meanwhile can have withdrawn the notice.
-      if (!this.cache.get(id)) return { success, error };
-      if (!success) this.cache.set(id, Object.assign(action, { isRead: true }));
-      else if (!LASTING_ACTIONS.includes(action.actionName)) this.forget([{ id }]);
-      this.cache.save();
-      return { success, error };
-    });
-  }
-
-  /** Gives all windows the present list. A window that doesn't take it holds nobody up. */
-  async syncRenderer(): Promise<void> {
-    try {
-      const notices = (await this.getAll()).map(translateNotice);
-      const message = IPCMessage.create('NotifyManager', { type: 'Notice', event: 'Updated', notices });
-      await noticeSurface.sendToWindows(message);
-    } catch (error) {
-      log.error(`syncRenderer():${Misc.getErrMsg(error)}`);
+  async execute(id: string): Promise<Result> {
+    const notice = this.cache.get(id);
+    if (notice?.type !== NoticeType.ActionRequired) {
+      log.warn(`execute():${id} is no action, or settled`);
+      return { success: false, error: '' };
     }
+    const action = ActionFactory.fromJSON(notice);
+    const place = placeOf(action);
+    const other = this.running.get(place);
+    if (other) {
+      await other.show?.();
+      return { success: false, error: t('error.notification.action.in-progress') };
+    }
+    this.running.set(place, action);
+    const { success, error } = await action
+      .execute()
+      .catch((reason) => ({ success: false, error: Misc.getErrMsg(reason) }))
+      .finally(() => this.running.delete(place));
+    log.info(`execute():${action.actionName}: success=${success}, error=${error}`);
+    // What has happened meanwhile can have withdrawn the notice, or put another one in its place.
+    if (!success) this.setRead([{ id, isRead: true }]);
+    else if (!LASTING_ACTIONS.includes(action.actionName)) this.forget([{ id }]);
+    return { success, error };
   }
 
   sendOsNotification(notice: StoredNotice): void {
@@ -189,10 +165,11 @@ export class NotifyManager extends CacheManager<StoredNotice> {
     return this.answer(id, async () => {
       const notice = this.cache.get(id);
       if (!notice) return;
+      const isBusy = this.running.has(placeOf(notice));
       const { success } = await this.execute(id);
+      if (isBusy) return;
       if (!success) this.osNotices.showAgain(id);
       else if (!SCRIPT_ACTIONS.includes(notice.actionName ?? '')) this.osNotices.close(id);
-      await this.syncRenderer();
     });
   }
 
@@ -228,19 +205,49 @@ export class NotifyManager extends CacheManager<StoredNotice> {
     throw new Error('Method not implemented.');
   }
 
-  private withStore<R>(work: () => R | Promise<R>): Promise<R> {
-    return this.lock.acquire(NotifyManager.LOCK, async () => work());
-  }
-
   private findReplaced(uniqueId: string): StoredNotice[] {
     return this.cache.getAll().filter((notice) => presentUniqueId(notice) === uniqueId);
   }
 
-  /** The caller saves. */
+  private store(notice: StoredNotice): void {
+    this.cache.set(notice.id, notice);
+    this.publish(notice.id);
+  }
+
   private forget(notices: readonly { id: string }[]): void {
     for (const { id } of notices) {
       this.cache.remove(id);
       this.osNotices.close(id);
+      this.publish(id);
+    }
+  }
+
+  /** A check can post a thousand notices in one go: they are saved and told once. */
+  private publish(id: string): void {
+    this.changed.add(id);
+    this.publishing ??= nextTurn().then(() => {
+      this.publishing = undefined;
+      void this.cache.saveSoon();
+      return this.syncRenderer();
+    });
+  }
+
+  /** Tells all windows what has changed. One that doesn't take it holds nobody up. */
+  private async syncRenderer(): Promise<void> {
+    const ids = [...this.changed];
+    this.changed.clear();
+    try {
+      const stored = ids.map((id) => this.cache.get(id)).filter((notice) => notice !== null);
+      const present = new Set(stored.map(({ id }) => id));
+      const message = IPCMessage.create('NotifyManager', {
+        type: 'Notice',
+        event: 'Updated',
+        notices: stored.map(translateNotice),
+        removed: ids.filter((id) => !present.has(id)),
+      });
+      await noticeSurface.sendToWindows(message);
+    } catch (error) {
+      log.error(`syncRenderer():${Misc.getErrMsg(error)}`);
     }
   }
 
@@ -259,3 +266,10 @@ export class NotifyManager extends CacheManager<StoredNotice> {
 function presentUniqueId({ uniqueId }: StoredNotice): string | undefined {
   return uniqueId?.replace(/^RerunPostScriptAction/, ActionType.RunScriptsAction);
 }
+
+/** One sign-in at a time waits for the browser. */
+const SIGN_INS: readonly string[] = [ActionType.SignInAction, ActionType.ReauthenticateAction];
+
+/** What an action needs for itself. */
+const placeOf = ({ id, uniqueId, actionName = '' }: StoredNotice) =>
+  SIGN_INS.includes(actionName) ? 'sign-in' : uniqueId || id;

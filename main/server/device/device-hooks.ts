@@ -13,8 +13,8 @@ export interface DeviceHooks {
   refreshUsers(): Promise<unknown>;
   /** From the cache alone. Throws when the user isn't there. */
   getCachedUser(userId: string): Promise<UserInfo>;
-  /** Withdraws what the user was asked to do. May wait for an action that is running. */
-  removeActions(userId: string): Promise<void>;
+  /** Withdraws what the user was asked to do. */
+  removeActions(userId: string): void;
   isDashboardOpen(): boolean;
   sendToWindows(message: IPCMessage<'DeviceManager'>): Promise<void>;
 }

@@ -1,7 +1,6 @@
 import { lt } from 'semver';
 import type { DeviceSetting } from '../../../common/device-setting';
 import { Logger } from '../../core/logger';
-import { Misc } from '../../core/misc';
 import { HkwWebClient } from '../client/hkw-web-client';
 import { deviceHooks } from './device-hooks';
 import type { DeviceManager } from './device-manager';
@@ -66,10 +65,7 @@ export async function invalidateDeviceSetting(
     await store({ ...setting, valid: false });
     return setting;
   });
-  // Not awaited: an action may be running that waits for this end.
-  deviceHooks
-    .removeActions(userId)
-    .catch((error) => log.error(`invalidateDeviceSetting():The notices stay: ${Misc.getErrMsg(error)}`));
+  deviceHooks.removeActions(userId);
   if (refreshCache) void manager.triggerCacheRefresh();
 }
 

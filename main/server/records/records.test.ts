@@ -7,6 +7,7 @@ import type { Certificate } from '../../pki/certificate';
 import type { BaseToken } from '../../token/base-token';
 import { TokenManager } from '../../token/token-manager';
 import { manager, register, world } from '../device/computer.fixture';
+import { deviceHooks } from '../device/device-hooks';
 import { AccountManager } from './account-manager';
 import { HksCertManager } from './hks-cert-manager';
 import { HksEnrollManager } from './hks-enroll-manager';
@@ -70,6 +71,24 @@ it('leaves what comes after a failure as it was', async () => {
   expect(await users.getAll()).toMatchObject([{ title: 'Director' }]);
   expect(await profiles.getAll()).toEqual(before);
   delete world.state.people[0]!.title;
+});
+
+it('lists users by the registrations in force, wherever the program has ended before', async () => {
+  world.state.settings.deviceCertDays = 20;
+  const { userId } = await register('mara');
+  await users.getAll(true);
+  world.state.settings.deviceCertDays = 365;
+  await manager.deviceCertReissue();
+  const [renewed = ''] = (await manager.getUsableDeviceSettings()).keys();
+  expect(await users.getKnown()).toMatchObject([{ id: userId, deviceId: renewed }]);
+
+  const removeActions = vi.spyOn(deviceHooks, 'removeActions');
+  await manager.invalidateDeviceSetting(renewed, false, true);
+  expect(await users.getKnown()).toEqual([]);
+  expect(removeActions.mock.calls).toEqual([[userId], [userId]]);
+
+  const { id: deviceId } = await register('tomas');
+  expect(await users.getKnown()).toMatchObject([{ deviceId }]);
 });
 
 it('answers from the former records while the web service is asked for new ones', async () => {

@@ -29,6 +29,10 @@ export class AuthManager {
     return this.pending !== undefined;
   }
 
+  async showPage(): Promise<void> {
+    await this.pending?.openPage();
+  }
+
   /** Takes the place of a sign-in that still waits. The answer has a `url` when the browser didn't open. */
   async signin(parameter: SignInParameter): Promise<SignInStart> {
     if (await isRejected(parameter.useCase)) return alreadySignedIn();

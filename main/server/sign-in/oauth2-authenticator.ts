@@ -26,6 +26,7 @@ export class OAuth2Authenticator {
   readonly state = randomUUID();
   private provider?: IdentityProvider;
   private setting?: AuthSetting;
+  private page = '';
 
   /** Throws a text for the user when the parameter is incomplete. */
   constructor(readonly parameter: SignInParameter) {
@@ -44,13 +45,17 @@ export class OAuth2Authenticator {
     // Codes and tokens travel by TLS (RFC 6749), unless the web service itself does without.
     this.provider = await IdentityProvider.find(config.oauth2Config, new URL(hostUrl).protocol === 'http:');
     this.setting = toSetting(config);
-    const url = await this.provider.authorizationUrl(this.setting.oauth2setting.scope, this.state);
+    this.page = await this.provider.authorizationUrl(this.setting.oauth2setting.scope, this.state);
     log.info(`signin():host=${hostUrl}, initType=${config.oauth2Config.initType}`);
+    return this.openPage();
+  }
+
+  async openPage(): Promise<SignInStart> {
     try {
-      await desktop().openExternal(url);
+      await desktop().openExternal(this.page);
       return { success: true, error: '' };
     } catch (error) {
-      return { success: false, error: Misc.getErrMsg(error), url };
+      return { success: false, error: Misc.getErrMsg(error), url: this.page };
     }
   }
 

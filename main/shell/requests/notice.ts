@@ -35,10 +35,6 @@ async function get(marks: Mark[] | undefined): Promise<Notice[]> {
 
 async function setRead(marks: Mark[] | undefined): Promise<void> {
   const store = NotifyManager.getInstance();
-  if (marks) {
-    await store.setRead(marks.map(({ id, isRead }) => ({ id, isRead: isRead !== false })));
-  } else {
-    const unread = (await store.getAll()).filter(({ isRead }) => !isRead);
-    await store.setRead(unread.map(({ id }) => ({ id, isRead: true })));
-  }
+  const meant: Mark[] = marks ?? (await store.getAll());
+  store.setRead(meant.map(({ id, isRead }) => ({ id, isRead: !marks || isRead !== false })));
 }

@@ -13,6 +13,11 @@ export function NoticeBell() {
   const state = useNotices();
   const [isOpen, setOpen] = useState(false);
   const { notices } = state;
+  const run: typeof state.run = (action) => {
+    // It would cover the dialog that the action opens.
+    setOpen(false);
+    return state.run(action);
+  };
   if (!notices) return null;
   return (
     <span className="kit-anchored">
@@ -26,7 +31,7 @@ export function NoticeBell() {
       </HeaderButton>
       {isOpen && (
         <Popup placement="bottomRight" className="notices" onClose={() => setOpen(false)}>
-          <Notifications {...state} notices={notices} />
+          <Notifications {...state} notices={notices} run={run} />
         </Popup>
       )}
     </span>

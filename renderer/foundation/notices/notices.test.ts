@@ -62,8 +62,17 @@ describe('the notifications', () => {
     await window.expectTexts('.notice h4', 'From today', 'From yesterday', 'From last week');
     expect(await window.textsOf('.notice:last-child time')).toContain('8 days ago');
 
-    await window.tell('NotifyManager', { type: 'Notice', event: 'Updated', notices: [notices[1]!] });
-    await window.expectTexts('.notice h4', 'From yesterday');
+    const changed = [
+      { ...notices[0], isRead: true },
+      { ...notices[1], id: 'd', title: 'New' },
+    ];
+    await window.tell('NotifyManager', {
+      type: 'Notice',
+      event: 'Updated',
+      notices: changed,
+      removed: ['c'],
+    });
+    await window.expectTexts('.notice h4', 'From today', 'From yesterday', 'New');
     expect(await page.$('.app-header .notice-dot-unread')).toBeNull();
   });
 
@@ -83,10 +92,9 @@ describe('the notifications', () => {
     }: {
       notices?: { id: string; isRead: boolean }[];
     }) => {
-      notices = notices.map((notice) => {
-        const mark = marked ? marked.find(({ id }) => id === notice.id) : { isRead: true };
-        return { ...notice, isRead: mark?.isRead ?? notice.isRead };
-      });
+      const isMeant = ({ id }: Partial<Action>) => !marked || marked.some((mark) => mark.id === id);
+      const changed = notices.filter(isMeant).map((each) => ({ ...each, isRead: !marked }));
+      void window.tell('NotifyManager', { type: 'Notice', event: 'Updated', notices: changed, removed: [] });
       return {};
     };
     await openPanel();
@@ -146,16 +154,10 @@ describe('the action of a notice', () => {
     await open();
     await openPanel();
     await page.click('::-p-text(Do a)');
-    await window.expectTexts('.notices-busy', 'Running action "Do a"');
-    // It can take an hour: the rest of the window stays usable.
-    await page.click('.kit-nav ::-p-text(Tokens)');
-    await openPanel();
-    await window.expectTexts('.notices-busy', 'Running action "Do a"');
-
-    notices = [];
+    // The panel would cover what the action opens.
+    await soon(async () => expect(await page.$('.notices')).toBeNull());
+    await expectToast(...(name === 'RunScriptsAction' ? [] : ['Running action "Do a"']));
     finish();
-    await window.expectTexts('.notices-list', 'You have read all your notifications.');
-    await window.expectTexts('.notices-busy');
     await expectToast(...toasts);
     expect(window.asked('action')).toMatchObject([{ parameter: { id: 'a' } }]);
   });

@@ -3,7 +3,6 @@ import dayjs from 'dayjs';
 import { type UIEvent, useId, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Notice } from '../../../common/notice';
-import { HKWSpinner } from '../widgets/hkw-spinner';
 import { GroupNotifications } from './group-notifications';
 import type { NoticesState } from './use-notices';
 
@@ -12,7 +11,7 @@ const ONLY_UNREAD = 'Notifications.onlyUnread';
 const STEP = 30;
 
 /** The panel with the notices of the main process. */
-export function Notifications({ notices, waitingFor, setRead, run }: Required<NoticesState>) {
+export function Notifications({ notices, setRead, run }: Required<NoticesState>) {
   const { t } = useTranslation();
   const id = useId();
   const [onlyUnread, setOnlyUnread] = useState(() => localStorage.getItem(ONLY_UNREAD) === 'true');
@@ -35,7 +34,7 @@ export function Notifications({ notices, waitingFor, setRead, run }: Required<No
         <label htmlFor={id}>{t('notice.only-unread')}</label>
         <Switch id={id} size="small" checked={onlyUnread} onChange={choose} />
       </div>
-      <div className="notices-list" inert={waitingFor !== ''} onScroll={drawMore}>
+      <div className="notices-list" onScroll={drawMore}>
         {groups.map((group, index) => (
           <GroupNotifications
             key={group.title}
@@ -48,11 +47,6 @@ export function Notifications({ notices, waitingFor, setRead, run }: Required<No
         ))}
         {groups.length === 0 && <p className="notices-empty">{t('notice.read-all')}</p>}
       </div>
-      {waitingFor && (
-        <div className="notices-busy" role="status">
-          <HKWSpinner>{waitingFor}</HKWSpinner>
-        </div>
-      )}
     </>
   );
 }

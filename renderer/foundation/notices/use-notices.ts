@@ -1,9 +1,11 @@
-import { useContext, useEffect, useEffectEvent, useRef, useState } from 'react';
+import { useContext, useEffect, useEffectEvent, useState } from 'react';
 import { IPCMessage } from '../../../common/ipc-message';
 import type { Action, Notice } from '../../../common/notice';
+import type { WindowMessages } from '../../../common/window-message';
 import { IPCException } from '../client/ipc-exception';
 import { IPCContext, useIPCMessage } from '../ipc-context';
 import { Misc } from '../misc';
+import type { ToastType } from '../toast-context';
 import { useScreenTools } from '../use-screen-tools';
 
 /** These show themselves what they do. */
@@ -12,8 +14,6 @@ const SILENT_ACTIONS = ['RerunPostScriptAction', 'RunScriptsAction', 'DLInstruct
 export interface NoticesState {
   /** Newest first; absent while the main process hasn't given any. */
   notices?: Notice[];
-  /** What the panel waits for, in words. */
-  waitingFor: string;
   /** Without a notice, of all. */
   setRead(isRead: boolean, notice?: Notice): Promise<void>;
   run(action: Action): Promise<void>;
@@ -24,24 +24,10 @@ export function useNotices(): NoticesState {
   const { ipcInvoke } = useContext(IPCContext);
   const { client, t, pushToast } = useScreenTools();
   const [notices, setNotices] = useState<Notice[]>();
-  const [waitingFor, setWaitingFor] = useState('');
-  const latest = useRef(notices);
 
   const fail = (key: string, error: unknown, values?: object) => {
     const text = error instanceof IPCException ? error.what : Misc.getErrMsg(error);
     pushToast({ type: 'Error', message: t(key, { ...values, error: text }) });
-  };
-  const show = (received: Notice[]) => {
-    try {
-      latest.current = [...received].sort((a, b) => b.createdAt - a.createdAt);
-      setNotices(latest.current);
-    } catch (error) {
-      fail('notice.error.load-failed', error);
-    }
-  };
-  const assertPresent = ({ id }: Notice) => {
-    if (!latest.current?.some((notice) => notice.id === id))
-      throw new Error(t('notice.error.not-found', { id }));
   };
 
   const load = async () => {
@@ -49,7 +35,7 @@ export function useNotices(): NoticesState {
     const { success, data } = await ipcInvoke(
       IPCMessage.create('Dashboard', { type: 'Notice', event: 'Get' }),
     ).catch(() => ({ success: false, data: undefined }));
-    if (success && data) show(data);
+    if (success && data) setNotices(data.toSorted(newestFirst));
   };
   const loadFirst = useEffectEvent(load);
   useEffect(() => {
@@ -57,17 +43,15 @@ export function useNotices(): NoticesState {
   }, []);
 
   useIPCMessage(({ from, parameter }) => {
-    if (from === 'NotifyManager') show(parameter.notices);
+    if (from === 'NotifyManager') setNotices((known = []) => update(known, parameter));
     // The main process translates them.
     if (from === 'Menu') void load();
   });
 
   return {
     notices,
-    waitingFor,
     async setRead(isRead, notice) {
       try {
-        if (notice) assertPresent(notice);
         const { success, error } = await ipcInvoke(
           IPCMessage.create('Dashboard', {
             type: 'Notice',
@@ -76,28 +60,33 @@ export function useNotices(): NoticesState {
           }),
         );
         if (!success) throw new Error(error);
-        await load();
       } catch (error) {
         fail('notice.error.update-failed', error);
       }
     },
-    async run(action) {
-      const { id, actionName, actionParm, actionTitle } = action;
-      setWaitingFor(t('notice.action-running', { actionTitle }));
+    async run({ id, actionName, actionParm, actionTitle }) {
+      const tell = (type: ToastType, message: string, isPassing = false) => {
+        if (!SILENT_ACTIONS.includes(actionName)) pushToast({ type, message, isPassing });
+      };
+      tell('Info', t('notice.action-running', { actionTitle }), true);
       try {
-        assertPresent(action);
         await client.action(id);
-        const message =
-          actionName === 'RetryJobAction'
-            ? t('notice.action-retryJob', { jobName: actionParm.jobName })
-            : t('notice.action-success', { actionTitle });
-        if (!SILENT_ACTIONS.includes(actionName)) pushToast({ type: 'Success', message });
+        const isRetry = actionName === 'RetryJobAction';
+        const { jobName } = actionParm;
+        tell(
+          'Success',
+          isRetry ? t('notice.action-retryJob', { jobName }) : t('notice.action-success', { actionTitle }),
+        );
       } catch (error) {
         fail('notice.error.action-failed', error, { actionTitle });
       }
-      setWaitingFor(t('notice.loading'));
-      await load();
-      setWaitingFor('');
     },
   };
+}
+
+const newestFirst = (a: Notice, b: Notice) => b.createdAt - a.createdAt;
+
+function update(known: Notice[], { notices, removed }: WindowMessages['NotifyManager']): Notice[] {
+  const outdated = new Set([...removed, ...notices.map(({ id }) => id)]);
+  return [...known.filter(({ id }) => !outdated.has(id)), ...notices].sort(newestFirst);
 }

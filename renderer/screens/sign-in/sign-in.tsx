@@ -28,7 +28,7 @@ export default function SignIn() {
     try {
       const { url } = await client.signin('sso', host.trim(), SystemType.HVNEXUS, account.trim());
       // With an address, the main process itself shows that the browser didn't open.
-      if (!url) pushToast({ type: 'Success', message: t('sign-in.default-signin') });
+      if (!url) pushToast({ type: 'Success', message: t('sign-in.default-signin'), isPassing: true });
     } catch (error) {
       pushToast({ type: 'Error', message: error });
     }
