@@ -66,10 +66,9 @@ export class CertMgmtService extends Service {
     return this.registry.load();
   }
 
+  /** Without the service's lock: whoever holds it may wait for a web service that is silent. */
   async refresh(): Promise<boolean> {
-    await this.lock.acquire(this.name, async () => {
-      if (this.enable) await this.load();
-    });
+    if (this.enable) await this.load();
     return true;
   }
 

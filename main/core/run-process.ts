@@ -20,6 +20,8 @@ export interface CmdResponse {
 export interface ProcessOptions {
   /** Milliseconds. Without a number above 0 the run waits as long as the command takes. */
   timeout?: number;
+  /** Ends the command before its time, as a time-out would. */
+  abort?: AbortSignal;
   cwd?: string;
   /** Laid over the program's own environment. */
   env?: NodeJS.ProcessEnv;
@@ -47,13 +49,14 @@ const KILL_DELAY_MS = 1000;
 export async function runProcess(
   spawn: typeof nodeSpawn,
   { file, args = [], settings, shown }: Launch,
-  { timeout = 0, maxBuffer = MAX_BUFFER_SIZE, cwd, env }: ProcessOptions,
+  { timeout = 0, abort, maxBuffer = MAX_BUFFER_SIZE, cwd, env }: ProcessOptions,
   mask: (text: string) => string,
 ): Promise<CmdResponse> {
   // Node would repeat the argument in its own message.
   if ([file, ...args].some((word) => word.includes('\0'))) {
     return notRun('A command cannot hold a null character');
   }
+  if (abort?.aborted) return { ...notRun(''), signal: 'SIGTERM' };
   let child: ChildProcess;
   try {
     child = spawn(file, args, {
@@ -77,16 +80,18 @@ export async function runProcess(
   return new Promise((resolve) => {
     let isTimedOut = false;
     const timers: NodeJS.Timeout[] = [];
+    const endByTime = () => {
+      isTimedOut = true;
+      endTree(spawn, child);
+    };
+    abort?.addEventListener('abort', endByTime);
     const settle = (response: CmdResponse) => {
       for (const timer of timers) clearTimeout(timer);
+      abort?.removeEventListener('abort', endByTime);
       resolve(response);
     };
 
     if (timeout > 0) {
-      const endByTime = () => {
-        isTimedOut = true;
-        endTree(spawn, child);
-      };
       const giveUp = () => {
         log.error(`exec(): TIMEOUT (${timeout}ms) Killing process: ${shown}, pid=${child.pid}`);
         signalTree(spawn, child, 'SIGTERM');

@@ -21,7 +21,6 @@ export function connectTokens(): void {
     reloadKeyStoreOf: (token) => TokenManager.getInstance().reloadKeyStoreOf(token),
     reloadCertificates: (tokenHash) => CertManager.getInstance().loadByTokenHash(tokenHash),
     dropCertificates: (tokenHash) => CertManager.getInstance().deleteByTokenHash(tokenHash),
-    updateCertificateService: () => CertMgmtService.getInstance().update(),
     refreshCertificateService: async () => {
       await CertMgmtService.getInstance().refresh();
     },

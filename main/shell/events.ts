@@ -32,6 +32,7 @@ export function registerEvents(): void {
   app.on('window-all-closed', () => log.debug('AppEvent[window-all-closed]:living on in the tray'));
   app.on('before-quit', () => log.info('AppEvent[before-quit]'));
   app.on('will-quit', async () => {
+    await PostActionManager.getInstance().stop();
     await AppContext.getInstance().finalize();
     NotifyManager.getInstance().clearOsNotice();
   });

@@ -16,8 +16,6 @@ export interface TokenHooks {
   reloadCertificates(tokenHash: string): Promise<void>;
   /** The certificate registry forgets the token's certificates. */
   dropCertificates(tokenHash: string): void;
-  /** The certificate service takes notice of a token that was initialised. */
-  updateCertificateService(): Promise<void>;
   /** The certificate service reads the certificates of all tokens anew. */
   refreshCertificateService(): Promise<void>;
   /** Tries the renewals again that wait for a token. */

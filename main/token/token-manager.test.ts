@@ -87,12 +87,6 @@ describe('The software key store', () => {
     expect(await device.login(UserType.SO, await device.soPin())).toEqual(succeeded);
     await device.logout();
 
-    const order: string[] = [];
-    tokenHooks.updateCertificateService = async () => {
-      // The service may call the manager itself.
-      await manager.checkRemovableTokens();
-      order.push('service');
-    };
     expect(await manager.initToken('HVSWKS-1', SO_PIN, 'abc', 'Halvern Vaultline')).toMatchObject({
       success: false,
       error: expect.stringMatching(/ 3$/),
@@ -102,7 +96,6 @@ describe('The software key store', () => {
     const made = await manager.initToken('HVSWKS-1', SO_PIN, PIN, 'Halvern Vaultline');
     expect(made).toEqual({ ...succeeded, tokenId: 'HVSWKS-1' });
     expect(sent).toEqual([{ type: 'Token', event: 'Update', tokens: [] }]);
-    expect(order).toEqual(['service', 'service']);
     expect(manager.getHVLToken()).toMatchObject({ status: 'ACTIVE', pinQuality: { maximumAttempts: 10 } });
     expect(await manager.verifyPIN('HVSWKS-1', PIN)).toEqual(succeeded);
     expect(await manager.initToken('HVSWKS-1', SO_PIN, PIN, 'Halvern Vaultline')).toEqual({

@@ -22,7 +22,6 @@ import * as loading from './key-store-loading';
 import * as polling from './polling';
 import { waitForWork } from './replace-token';
 import { sendUpdate } from './send-update';
-import { tokenHooks } from './token-hooks';
 import * as operations from './token-operations';
 import { TokenRegistry } from './token-registry';
 
@@ -179,15 +178,9 @@ export class TokenManager extends TokenRegistry {
     const result = await this.run('initToken', shown, FAILED_WITH_ID, () =>
       operations.initToken(this, tokenId, sopin, pin, label),
     );
-    if (result.tokenId === '') return result;
-    // The service may be waiting for this manager, so its turn comes only now.
-    const whole = await tokenHooks.updateCertificateService().then(
-      () => result,
-      (error) => ({ ...result, error: result.error || Misc.getErrMsg(error) }),
-    );
     // In another window a request for a certificate may wait for this token.
-    if (result.success) this.sendUpdate();
-    return whole;
+    if (result.success && result.tokenId) this.sendUpdate();
+    return result;
   }
 
   async resetPIN(

@@ -33,7 +33,6 @@ connectTokenHooks({
   reloadKeyStoreOf: async () => [],
   reloadCertificates: async () => {},
   dropCertificates() {},
-  updateCertificateService: async () => {},
   refreshCertificateService: async () => {},
   renewPending: async () => {},
   getIssuedCerts: async () => [],

@@ -21,6 +21,7 @@ import { DeleteInactiveCertsAction } from './delete-inactive-certs-action';
 import { executeScript } from './execute-script';
 import { orderOf, PostActionRunCache } from './post-action-run-cache';
 import { getScriptEnv } from './script-environment';
+import { ScriptFileError } from './script-file';
 import { isSystemScript, targetPlatform, validateScriptConfig, writeVerifiedScript } from './verified-script';
 
 const log = Logger.getLogger('PostActionManager');
@@ -39,6 +40,9 @@ export class PostActionManager implements PostScripts {
   private static instance: PostActionManager | undefined;
   private readonly lock = new Lock();
   private readonly cache = PostActionRunCache.getInstance();
+  private readonly ending = new AbortController();
+  /** The one under way, which has neither failed nor succeeded. */
+  private current: ScriptInfo | undefined;
 
   static getInstance(): PostActionManager {
     PostActionManager.instance ??= new PostActionManager();
@@ -98,13 +102,20 @@ export class PostActionManager implements PostScripts {
     }
   }
 
+  /** The program ends. What it would leave running, or not begin any more, is offered at its next start. */
+  async stop(): Promise<void> {
+    this.ending.abort();
+    await this.lock.acquire(LOCK, () => {});
+  }
+
   async setCache(run: PostActionRun): Promise<void> {
     this.cache.keep(run);
   }
 
   /** In the order in which they should run again. */
   getCachesOfToken(tokenId: unknown): PostActionRun[] {
-    const runs = this.cache.getAll().filter((run) => run.tokenId === tokenId);
+    const isCurrent = ({ scriptInfo }: PostActionRun) => scriptInfo.id === this.current?.id;
+    const runs = this.cache.getAll().filter((run) => run.tokenId === tokenId && !isCurrent(run));
     return runs.sort((a, b) => orderOf(a) - orderOf(b));
   }
 
@@ -122,22 +133,28 @@ export class PostActionManager implements PostScripts {
     script: ScriptInfo,
     options?: PostActionOptions,
   ): Promise<PostActionOutcome> {
-    let path: string;
-    try {
-      path = await writeVerifiedScript(script);
-    } catch (error) {
-      log.error(`verifyAndRun():${script.name}: ${Misc.getErrMsg(error)}`);
-      return failure(script, t('error.postscript.signature-invalid'));
-    }
-    try {
-      if (isSystemScript(script)) await trustPublisher(tokenId, script);
-      const env = getScriptEnv(certificate, options);
-      const timeout = getScriptTimeout(options);
-      const outcome = await executeScript(path, script, { env, timeout }, env.HV_LOCALE);
+    const keep = (outcome: PostActionOutcome) => {
       this.keepOutcome(tokenId, certificate, script, outcome, options);
       return outcome;
+    };
+    let path = '';
+    try {
+      path = await writeVerifiedScript(script);
+      this.current = script;
+      // Until it has ended: nobody else would know of it if the program ended first.
+      const interrupted = keep(failure(script, t('error.postscript.script-execution-terminated')));
+      if (isSystemScript(script)) await trustPublisher(tokenId, script);
+      const env = getScriptEnv(certificate, options);
+      const { signal: abort } = this.ending;
+      if (abort.aborted) return interrupted;
+      const limits = { timeout: getScriptTimeout(options), abort };
+      return keep(await executeScript(path, script, { env, ...limits }, env.HV_LOCALE));
+    } catch (error) {
+      if (path || error instanceof ScriptFileError) return keep(failure(script, Misc.getErrMsg(error)));
+      throw error;
     } finally {
-      rmSync(path, { force: true });
+      this.current = undefined;
+      if (path) rmSync(path, { force: true });
     }
   }
 

@@ -13,6 +13,7 @@ import { ConfigManager } from '../../core/config/config-manager';
 import { TEMP_DIR } from '../../core/context-utils';
 import { connectNotices } from '../../core/notices';
 import { type CmdResponse, shellExec } from '../../core/shell-exec';
+import { writeWholeFile } from '../../core/whole-file';
 import { startTranslator, t } from '../../locales';
 import type { Certificate } from '../../pki/certificate';
 import type { BaseToken } from '../../token/base-token';
@@ -26,6 +27,11 @@ import { getScriptTimeout, PostActionManager } from './post-action-manager';
 import { PostActionRunCache } from './post-action-run-cache';
 import { PostScriptService } from './post-script-service';
 import { cleanUpOnDelete, showRerunNotification } from './rerun-notices';
+
+vi.mock('../../core/whole-file', async (original) => {
+  const files = await original<typeof import('../../core/whole-file')>();
+  return { ...files, writeWholeFile: vi.fn(files.writeWholeFile) };
+});
 
 const manager = PostActionManager.getInstance();
 const cache = PostActionRunCache.getInstance();
@@ -160,6 +166,33 @@ describe('a signed script', () => {
     // Longer than it would have needed.
     await new Promise((resolve) => setTimeout(resolve, 2_000));
     expect(existsSync(mark)).toBe(false);
+  });
+
+  it('ends with the program, whose next start offers it and those that were to follow', async () => {
+    const ending = new PostActionManager();
+    const begun = join(homedir(), 'it-began');
+    const long = await script(`#!/bin/sh\ntrap '' TERM; echo > '${begun}'; sleep 60; echo > '${mark}'`);
+    const next = await script(`#!/bin/sh\necho > '${mark}'`, { id: 'next' });
+    const actions = [long, next].map((actionConfig) => ({ actionConfig }));
+    const outcomes = ending.runPostActions(token.id, certificate, actions);
+    await vi.waitFor(() => expect(existsSync(begun)).toBe(true), { timeout: 30_000 });
+    // Also when nobody could end it in order.
+    expect(new PostActionManager().getCachesOfToken(token.id)).toMatchObject([
+      { scriptInfo: { id: 'test' } },
+    ]);
+    expect(ending.getCachesOfToken(token.id)).toEqual([]);
+    await ending.stop();
+    expect(await outcomes).toMatchObject([{ success: false }, { success: false }]);
+    expect(cache.getAll().map(({ scriptInfo }) => scriptInfo.id)).toEqual(['test', 'next']);
+    expect(existsSync(mark)).toBe(false);
+  });
+
+  it('that finds the disk full says so, and can be repeated', async () => {
+    vi.mocked(writeWholeFile).mockImplementationOnce(() => {
+      throw Object.assign(new Error('ENOSPC: no space left on device, write'), { code: 'ENOSPC' });
+    });
+    expect(await run(await script('exit 0'))).toMatchObject({ success: false, error: 'The disk is full.' });
+    expect(errors()).toEqual(['The disk is full.']);
   });
 
   it('waits until the certificate is in the store of the system', async () => {

@@ -8,6 +8,11 @@ import { t } from '../../locales';
 
 const log = Logger.getLogger('PostActionManager');
 
+/** A script that could run, if its file could be written. */
+export class ScriptFileError extends Error {
+  override readonly name = 'ScriptFileError';
+}
+
 /** Neither a path nor a hidden file: names come from the web service, and from web pages. */
 const PLAIN_NAME = /^[\w-][\w.-]*$/;
 
@@ -16,15 +21,17 @@ const PLAIN_NAME = /^[\w-][\w.-]*$/;
  * any process has the file open for writing, the system refuses to run it.
  */
 export function writeToFile(name: string, extension: string, datab64: string): string {
+  if (!PLAIN_NAME.test(name)) throw new Error(`${JSON.stringify(name)} is no file name`);
   const path = join(TEMP_DIR, `${name}.${extension}`);
   try {
-    if (!PLAIN_NAME.test(name)) throw new Error(`${JSON.stringify(name)} is no file name`);
     mkdirSync(TEMP_DIR, { recursive: true });
     writeWholeFile(path, Misc.base64ToUint8Array(datab64));
     chmodSync(path, 0o700);
     return path;
   } catch (error) {
     log.error(`writeToFile():${Misc.getErrMsg(error)}`);
-    throw new Error(t('error.postscript.file-write-failed'), { cause: error });
+    const isFull = (error as NodeJS.ErrnoException).code === 'ENOSPC';
+    const text = isFull ? Misc.getErrMsg(error) : t('error.postscript.file-write-failed');
+    throw new ScriptFileError(text, { cause: error });
   }
 }

@@ -1,9 +1,13 @@
 import { rmSync } from 'node:fs';
 import type { ScriptInfo } from '../../../common/cert-profile';
 import { isSignatureTrusted } from '../../core/authenticode';
+import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
+import { t } from '../../locales';
 import { CMS } from '../../pki/cms';
-import { writeToFile } from './script-file';
+import { ScriptFileError, writeToFile } from './script-file';
+
+const log = Logger.getLogger('PostActionManager');
 
 /** The platforms of scripts, by the name that texts have for them. */
 const PLATFORMS = { win: 'win', mac: 'mac', lin: 'linux' } as const;
@@ -46,6 +50,16 @@ export function isSystemScript({ type, extension }: ScriptInfo): boolean {
 
 /** Gives the path of the script's file. Throws, and leaves no file, unless somebody trusted has signed the script. */
 export async function writeVerifiedScript(script: ScriptInfo): Promise<string> {
+  try {
+    return await verifyAndWrite(script);
+  } catch (error) {
+    if (error instanceof ScriptFileError) throw error;
+    log.error(`writeVerifiedScript():${script.name}: ${Misc.getErrMsg(error)}`);
+    throw new Error(t('error.postscript.signature-invalid'), { cause: error });
+  }
+}
+
+async function verifyAndWrite(script: ScriptInfo): Promise<string> {
   const { id, extension, body } = script;
   if (!isSystemScript(script)) {
     const { success, content, error } = await CMS.verify(body);
