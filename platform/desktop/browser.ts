@@ -1,5 +1,13 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { mkdirSync, mkdtempSync, readFileSync, readlinkSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  readlinkSync,
+  realpathSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { hostname, tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import type { Browser, Page, Target } from 'puppeteer-core';
@@ -130,7 +138,7 @@ export class Chromium {
 
   /** Companies forbid some browsers to be steered, each by a policy of its own. */
   private async launch(): Promise<Page> {
-    const installed = findBrowsers();
+    const installed = withoutSecondNames(findBrowsers());
     const isLatest = (program: string) => program === this.program;
     const programs = [...installed.filter(isLatest), ...installed.filter((program) => !isLatest(program))];
     let reason = 'No browser of the Chromium family was found. Install one, or name it in HKW_BROWSER.';
@@ -142,12 +150,20 @@ export class Chromium {
       } catch (error) {
         reason = `${program} opens no window: ${(error as Error).message}`;
         this.options.log.warn(reason);
-        kill(this.browser?.process());
-        this.browser = undefined;
+        this.giveUp();
       }
     }
     this.options.onUnusable();
     throw new Error(reason);
+  }
+
+  /** Ends a browser that runs but opens no window. The next one uses its profile. */
+  private giveUp(): void {
+    const { browser } = this;
+    if (!browser) return;
+    this.browser = undefined;
+    kill(browser.process());
+    this.ending = this.end(browser);
   }
 
   private async start(executablePath: string): Promise<Page> {
@@ -270,6 +286,12 @@ export class Chromium {
     }
     this.temporaryProfile = undefined;
   }
+}
+
+/** Many a program lies in several folders of PATH. */
+function withoutSecondNames(programs: string[]): string[] {
+  const files = programs.map((program) => realpathSync(program));
+  return programs.filter((_, index) => files.indexOf(files[index]!) === index);
 }
 
 const isPage = (target: Target) => target.type() === 'page' && !target.url().startsWith('devtools:');

@@ -1,7 +1,6 @@
-import { execFile, spawn } from 'node:child_process';
+import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { resolve } from 'node:path';
-import { promisify } from 'node:util';
 import { platform } from '../host';
 
 /**
@@ -38,8 +37,13 @@ export async function installAfterEnd(installer: string, isSilent: boolean): Pro
       HKW_UPDATE_PROGRAM: program,
       HKW_UPDATE_ENTRY: `"${entry}"`,
     };
-    const options = { env: { ...process.env, ...variables }, windowsHide: true };
-    await promisify(execFile)('powershell', ['-NoProfile', '-Command', START_LASTING], options);
+    const starter = spawn('powershell', ['-NoProfile', '-Command', START_LASTING], {
+      env: { ...process.env, ...variables },
+      stdio: 'ignore',
+      windowsHide: true,
+    });
+    const [code] = await once(starter, 'exit');
+    if (code !== 0) throw new Error(`PowerShell ended with code ${code}`);
     return;
   }
   const child = spawn('sh', ['-c', FOR_MAC, 'sh', pid, installer, program, entry], {

@@ -91,7 +91,8 @@ describe.each([
   it("keeps a copy of a card's certificate in the store of Windows", async () => {
     const client = await LocalApiClient.open(`http://localhost:${ports}`);
     const tokenId = 'YUBIKEY-0';
-    await client.run('login', { tokenId, userType: UserType.SO, pin: DEFAULT_PIN });
+    const login = await client.run('login', { tokenId, userType: UserType.SO, pin: DEFAULT_PIN });
+    expect(login).toMatchObject({ success: true, error: '' });
     const file = { format: 'PKCS12', datab64: makeKeyFile(windows.home), passwd: 'geheim' };
     const options = { slot: 'KeyManagement', waitOsSync: true };
     const reply = await client.run('importCert', {
@@ -101,7 +102,7 @@ describe.each([
       extractable: false,
       options,
     });
-    expect(reply).toMatchObject({ success: true, warning: '' });
+    expect(reply).toMatchObject({ success: true, error: '', warning: '' });
     expect([...store.entries.values()]).toMatchObject([{ provider: expect.stringContaining('Smart Card') }]);
   });
 
@@ -132,14 +133,16 @@ describe.each([
 
 /** A key with its certificate. */
 function makeKeyFile(folder: string): string {
-  const [key, certificate] = ['key.pem', 'certificate.pem'].map((name) => join(folder, name)) as [
-    string,
-    string,
-  ];
-  const kind = ['-newkey', 'rsa:2048', '-nodes', '-subj', '/CN=Alice', '-days', '30'];
-  execFileSync('openssl', ['req', '-x509', ...kind, '-keyout', key, '-out', certificate], { stdio: 'pipe' });
-  const files = ['-inkey', key, '-in', certificate, '-passout', 'pass:geheim'];
-  return execFileSync('openssl', ['pkcs12', '-export', ...files]).toString('base64');
+  const path = (name: string) => join(folder, name);
+  writeFileSync(
+    path('req.cnf'),
+    '[req]\ndistinguished_name=dn\nx509_extensions=ext\n[dn]\n[ext]\nkeyUsage=digitalSignature\n',
+  );
+  const openssl = (...args: string[]) => execFileSync('openssl', args, { cwd: folder, stdio: 'pipe' });
+  const kind = ['-newkey', 'rsa:2048', '-nodes', '-subj', '/CN=Alice', '-days', '30', '-config', 'req.cnf'];
+  openssl('req', '-x509', ...kind, '-keyout', 'key.pem', '-out', 'certificate.pem');
+  const files = ['-inkey', 'key.pem', '-in', 'certificate.pem', '-passout', 'pass:geheim'];
+  return openssl('pkcs12', '-export', ...files).toString('base64');
 }
 
 /** The software key store's code plays the library of the card. */

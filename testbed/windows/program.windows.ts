@@ -8,6 +8,7 @@ import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from 'vitest
 import { UserType } from '../../common/enums';
 import german from '../../main/locales/de.json';
 import english from '../../main/locales/en.json';
+import germanPages from '../../renderer/locales/de/common.json';
 import { reserveApiPorts } from '../harness/api-ports';
 import { LocalApiClient } from '../world/web-page/local-api-client';
 import { PowerShell } from './power-shell';
@@ -132,6 +133,11 @@ describe('a user whose Windows speaks German', () => {
     execFileSync('openssl', ['req', '-inform', 'DER', '-verify', '-noout'], { input, stdio: 'pipe' });
     const backup = await client.run('backupToken', { ...pins, tokenId, pswd: 'Archiv-1234' });
     expect(backup).toMatchObject({ success: true, base64: expect.stringMatching(/./) });
+
+    // A token's page offers on Windows what it offers nowhere else.
+    const page = await findPage(german.menu.dashboard);
+    await page.evaluate((id) => location.assign(`/tokens/hvswkeystore/${id}`), tokenId);
+    await findPage(germanPages.HVLRegBanner['prov-register-description']);
 
     const { clientUser } = powerShell;
     powerShell.clientUser = 'PC\\other';
