@@ -177,7 +177,10 @@ export class CertManager extends Manager {
   }
 
   private find(field: 'mid' | 'thumbprintSha256' | 'spkiHash', value: string): Certificate | undefined {
-    return [...this.certificates.values()].find((certificate) => certificate[field] === value);
+    // Without a copy: a check asks once for each record of the web service.
+    for (const certificate of this.certificates.values())
+      if (certificate[field] === value) return certificate;
+    return undefined;
   }
 
   private async readAll(tokens: readonly BaseToken[]): Promise<void> {

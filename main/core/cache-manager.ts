@@ -95,8 +95,7 @@ export abstract class CacheManager<T extends { id: string }> extends Manager {
       throw new Error("Cache item requires attribute 'id' to be cached");
     }
     this.lastRefresh = new Date();
-    this.cache.removeAll();
-    for (const item of items) this.cache.set(item.id, item);
+    await this.cache.replaceAll(items);
     await this.cache.saveSoon();
   }
 }

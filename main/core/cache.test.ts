@@ -3,6 +3,7 @@ import { createHash } from 'node:crypto';
 import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { BaseCache } from './cache';
 import { CacheManager } from './cache-manager';
@@ -126,6 +127,17 @@ describe('a cache file', () => {
     expect(cache.save()).toBe(true);
     expect(new BaseCache('held').getIds()).toEqual(ids);
     expect(existsSync(fileOf('held.unread'))).toBe(aside);
+  });
+
+  it('is written beside other work, with what changes meanwhile', async () => {
+    const cache = new BaseCache('soon');
+    cache.set('a', { n: 1 });
+    const saved = cache.saveSoon();
+    while (!existsSync(folder)) await nextTurn();
+    cache.set('a', { n: 2 });
+    cache.set('b', {});
+    await Promise.all([saved, cache.saveSoon()]);
+    expect(new BaseCache('soon').getAll()).toMatchObject([{ n: 2 }, {}]);
   });
 
   it('that cannot be written leaves the items in memory', () => {

@@ -1,4 +1,4 @@
-import { createCipheriv, createDecipheriv, createHash, randomBytes, webcrypto } from 'node:crypto';
+import { createCipheriv, createDecipheriv, createHash, randomBytes } from 'node:crypto';
 import { mkdirSync, readFileSync, renameSync, rmSync, statSync } from 'node:fs';
 import { sep } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
@@ -6,6 +6,7 @@ import { CACHE_KEY_PREFIX } from './build-settings';
 import { CACHE_DIR } from './context-utils';
 import { Logger } from './logger';
 import { Misc } from './misc';
+import { startSlices } from './slices';
 import { writeWholeFile, writeWholeFileAsync } from './whole-file';
 
 const log = Logger.getLogger('BaseCache');
@@ -13,12 +14,19 @@ const log = Logger.getLogger('BaseCache');
 const CIPHER = 'aes-256-cbc';
 const IV_LENGTH = 16;
 
-interface CachedItem {
+/** As it stands in the file. */
+interface StoredItem {
   id: string;
   /** Base64 of the object's JSON text. */
   data: string;
   /** Milliseconds since 1970, when the item was stored. */
   date: number;
+}
+
+interface CachedItem<T> extends Omit<StoredItem, 'data'> {
+  json: string;
+  /** Decoded when somebody wants it. */
+  record?: T;
 }
 
 export type Cached<T> = T & { cachedDate: Date };
@@ -36,8 +44,7 @@ process.on('exit', () => {
 export class BaseCache<T extends object = Record<string, unknown>> {
   private readonly path: string;
   private readonly prekey: string;
-  private cachedItems = new Map<string, CachedItem>();
-  private readonly records = new WeakMap<CachedItem, Cached<T>>();
+  private cachedItems = new Map<string, CachedItem<T>>();
   private changes = 0;
   private saving: Promise<void> | undefined;
   private loaded = false;
@@ -89,9 +96,20 @@ export class BaseCache<T extends object = Record<string, unknown>> {
 
   set(id: string, object: T): void {
     this.load();
-    const data = Buffer.from(JSON.stringify(object)).toString('base64');
-    this.cachedItems.set(id, { id, data, date: Date.now() });
+    this.cachedItems.set(id, toItem(id, object));
     this.changes++;
+  }
+
+  /** Has exactly these from now on. Until then the former ones stay, and everybody else has his turn. */
+  async replaceAll(objects: readonly (T & { id: string })[]): Promise<void> {
+    const items = new Map<string, CachedItem<T>>();
+    const giveWay = startSlices();
+    for (const object of objects) {
+      items.set(object.id, toItem(object.id, object));
+      await giveWay();
+    }
+    this.removeAll();
+    this.cachedItems = items;
   }
 
   remove(id: string): void {
@@ -146,9 +164,15 @@ export class BaseCache<T extends object = Record<string, unknown>> {
   }
 
   encrypt(text: string): string {
+    return [...this.encryptParts([text])].join('');
+  }
+
+  private *encryptParts(texts: Iterable<string>): Generator<string> {
     const iv = randomBytes(IV_LENGTH);
     const cipher = createCipheriv(CIPHER, this.key(), iv);
-    return toFileText(iv, Buffer.concat([cipher.update(text, 'utf8'), cipher.final()]));
+    yield `${iv.toString('base64')}|`;
+    for (const text of texts) yield cipher.update(text, 'utf8', 'base64');
+    yield cipher.final('base64');
   }
 
   /** Replaces the items by those of a file's text. False leaves them as they were. */
@@ -159,7 +183,10 @@ export class BaseCache<T extends object = Record<string, unknown>> {
     try {
       const decipher = createDecipheriv(CIPHER, this.key(), iv);
       const json = Buffer.concat([decipher.update(encrypted), decipher.final()]).toString();
-      const items = Object.entries(JSON.parse(json) as Record<string, CachedItem>);
+      const items = Object.entries(JSON.parse(json) as Record<string, StoredItem>).map(
+        ([key, { id, data, date }]) =>
+          [key, { id, date, json: Buffer.from(data, 'base64').toString() }] as [string, CachedItem<T>],
+      );
       // Damage can leave the list whole and hit one item, which would then fail whoever asks for them.
       for (const [, item] of items) this.read(item);
       this.cachedItems = new Map(items);
@@ -172,7 +199,8 @@ export class BaseCache<T extends object = Record<string, unknown>> {
 
   save(): boolean {
     try {
-      writeWholeFile(this.path, this.encrypt(this.prepare()));
+      this.prepare();
+      writeWholeFile(this.path, this.encrypt([...toJson(this.cachedItems)].join('')));
       log.info(`save():[${this.label}]Cache saved successfully`);
       return true;
     } catch (error) {
@@ -200,26 +228,24 @@ export class BaseCache<T extends object = Record<string, unknown>> {
       await nextTurn();
       written = this.changes;
       try {
-        await writeWholeFileAsync(this.path, await this.encryptAside(this.prepare()));
+        this.prepare();
+        let text = '';
+        const giveWay = startSlices();
+        for (const part of this.encryptParts(toJson(this.cachedItems))) {
+          text += part;
+          await giveWay();
+        }
+        await writeWholeFileAsync(this.path, text);
       } catch (error) {
         this.reportFailure(error);
       }
     } while (written !== this.changes);
   }
 
-  /** Gives what the file is to hold. */
-  private prepare(): string {
+  private prepare(): void {
     this.clean();
     mkdirSync(CACHE_DIR, { recursive: true });
     if (this.isUnread) this.loadLate();
-    return JSON.stringify(Object.fromEntries(this.cachedItems));
-  }
-
-  private async encryptAside(text: string): Promise<string> {
-    const { subtle } = webcrypto;
-    const key = await subtle.importKey('raw', this.key(), 'AES-CBC', false, ['encrypt']);
-    const iv = randomBytes(IV_LENGTH);
-    return toFileText(iv, Buffer.from(await subtle.encrypt({ name: 'AES-CBC', iv }, key, Buffer.from(text))));
   }
 
   private reportFailure(error: unknown): void {
@@ -238,12 +264,9 @@ export class BaseCache<T extends object = Record<string, unknown>> {
     this.isUnread = false;
   }
 
-  /** Decoded once: there are thousands, and somebody looks through them with each change. */
-  private read(item: CachedItem): Cached<T> {
-    const { data, date } = item;
-    const record: Cached<T> = this.records.get(item) ?? JSON.parse(Buffer.from(data, 'base64').toString());
-    this.records.set(item, record);
-    return { ...record, cachedDate: new Date(date) };
+  private read(item: CachedItem<T>): Cached<T> {
+    item.record ??= JSON.parse(item.json) as T;
+    return { ...item.record, cachedDate: new Date(item.date) };
   }
 
   private key(): Buffer {
@@ -251,5 +274,19 @@ export class BaseCache<T extends object = Record<string, unknown>> {
   }
 }
 
-const toFileText = (...parts: [iv: Buffer, encrypted: Buffer]) =>
-  parts.map((part) => part.toString('base64')).join('|');
+const toItem = <T>(id: string, object: T): CachedItem<T> => ({
+  id,
+  json: JSON.stringify(object),
+  date: Date.now(),
+});
+
+/** The items as they are now, in parts that make one JSON text. */
+function* toJson(items: ReadonlyMap<string, CachedItem<unknown>>): Generator<string> {
+  let mark = '{';
+  for (const { id, json, date } of [...items.values()]) {
+    const item: StoredItem = { id, data: Buffer.from(json).toString('base64'), date };
+    yield `${mark}${JSON.stringify(id)}:${JSON.stringify(item)}`;
+    mark = ',';
+  }
+  yield mark === '{' ? '{}' : '}';
+}

@@ -6,6 +6,7 @@ export interface ModuleLogger {
   debug(message: string): void;
   silly(message: string): void;
   /** Ask before building a costly text. */
+  isDebugEnabled(): boolean;
   isSillyEnabled(): boolean;
 }
 
@@ -65,6 +66,7 @@ export class Logger {
       info: write('info'),
       debug: write('debug'),
       silly: write('silly'),
+      isDebugEnabled: () => this.target.level === 'debug' || this.target.level === 'silly',
       isSillyEnabled: () => this.target.level === 'silly',
     };
   }

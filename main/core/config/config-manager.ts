@@ -295,5 +295,6 @@ const consoleLogger: ModuleLogger = {
   info: (message) => console.info(message),
   debug: (message) => console.debug(message),
   silly: (message) => console.debug(message),
+  isDebugEnabled: () => false,
   isSillyEnabled: () => false,
 };

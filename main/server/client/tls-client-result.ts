@@ -63,6 +63,7 @@ function describeUnreadable(text: string): string {
 }
 
 function logOutput({ isVerbose }: TlsClientCall, output: object, stderr: string): void {
+  if (!log.isDebugEnabled()) return;
   const text = toLogText(output);
   const isWhole = isVerbose || log.isSillyEnabled() || text.length <= LOGGED_OUTPUT_LENGTH;
   const shown = isWhole ? text : `${text.slice(0, LOGGED_OUTPUT_LENGTH)}...(turn on silly for full output)`;
