@@ -29,9 +29,12 @@ export interface CertOpsResult extends Result {
 
 const WAITING: readonly string[] = [EnrollStatus.NEW, EnrollStatus.LOCKED, EnrollStatus.PENDING];
 
+/** Of an enrollment that somebody has to approve. */
+export const isWaiting = (status: string): boolean => WAITING.includes(status);
+
 /** The request is sent, and somebody has to approve it. */
 export const isWaitingForApproval = ({ success, error, status }: CertOpsResult): boolean =>
-  !success && !error && WAITING.includes(status);
+  !success && !error && isWaiting(status);
 
 export interface PostActionResult extends Result {
   succCount: number;

@@ -57,7 +57,7 @@ function idOf({ segments }: Call): string {
   return segments.id ?? '';
 }
 
-/** Approves ("ISSUED") or rejects ("REJECTED") what waits. The computer then resumes the certificate. */
+/** Approves ("ISSUED") or rejects ("REJECTED") what waits. The computer then fetches the certificate. */
 export async function decide(
   world: World,
   id: string,
@@ -65,7 +65,9 @@ export async function decide(
 ): Promise<{ id: string; status: string }> {
   const enrollment = find('enrollment', world.state.enrollments, id);
   if (enrollment.status !== EnrollStatus.PENDING) throw new Refusal(409, `Enrollment ${id} doesn't wait`);
-  if (status === EnrollStatus.ISSUED) (await issueFor(world, enrollment)).record.needResume = true;
+  // The old key has yet to prove itself.
+  if (status === EnrollStatus.ISSUED && enrollment.renews) enrollment.status = EnrollStatus.READY;
+  else if (status === EnrollStatus.ISSUED) (await issueFor(world, enrollment)).record.needResume = true;
   else if (status === EnrollStatus.REJECTED) enrollment.status = status;
   else throw new Refusal(400, 'status must be ISSUED or REJECTED');
   world.save();

@@ -45,12 +45,18 @@ export async function checkProfiles(
   };
   const manual = await checkEach(profiles, async (profile) => {
     const { last, cert } = findIssued(profile);
+    // The latest request can be that of a renewal, and leaves the old certificate in use.
+    if (last?.status !== EnrollStatus.ISSUED && certs.some((each) => isInUseHere(each, profile)))
+      return false;
     const isHere = cert !== undefined && (cert.hkwCert !== undefined || resumed.has(cert.id));
     if (!mayEnroll(profile, last?.status, cert?.status, isHere)) return false;
     return check(profile, getUsers(profile), autoEnroll);
   });
   for (const profile of manual) offer(profile, getUsers(profile), findIssued(profile).cert);
 }
+
+const isInUseHere = ({ certProfileId, status, isRenewed, hkwCert }: HksCert, { id }: CertProfileRecord) =>
+  certProfileId === id && status === CertStatus.VALID && !isRenewed && hkwCert !== undefined;
 
 /** Whether the user has to enroll by hand. */
 async function check(

@@ -82,8 +82,12 @@ export class KeyPlace {
 
   /** Removes the key that was made here, unless the user has put another one in its place. Never throws. */
   async empty(): Promise<void> {
-    const isOurs = () => begunKeys.get(this.id)?.publicKey === this.readKey();
-    if (await removeKeys(this.token, this.objectId, isOurs)) this.settle();
+    if (await removeKeys(this.token, this.objectId, () => this.hasBegunKey())) this.settle();
+  }
+
+  /** Whether the key that was made here still lies here. */
+  hasBegunKey(): boolean {
+    return begunKeys.get(this.id)?.publicKey === this.readKey();
   }
 
   /** The key here counts from now on, or is gone. */
@@ -104,6 +108,8 @@ export class KeyPlace {
     return publicKey === undefined ? this.readKey() !== before : this.readKey() === publicKey;
   }
 }
+
+export const hasKeys = (token: BaseToken, id: Buffer) => findKeys(needCrypto(token).session, id).length > 0;
 
 /** Removes the keys with this CKA_ID. Never throws: false where the token refuses. */
 export async function removeKeys(token: BaseToken, id: Buffer, isMeant = () => true): Promise<boolean> {

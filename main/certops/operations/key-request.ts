@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto';
 import type { CertProfileRecord } from '../../../common/cert-profile';
 import type { TextParameters } from '../../../common/notice';
 import type { CsrResult } from '../../../common/token-results';
+import type { EnrollAnswer } from '../../../common/web-service';
 import { desktop } from '../../../platform/desktop';
 import { t } from '../../locales';
 import type { BaseToken } from '../../token/base-token';
@@ -10,7 +11,7 @@ import { certOpsHooks } from '../certops-hooks';
 import type { ProfileKeySignAlgo } from '../types';
 import { genCsrForEscrow } from './escrow-request';
 import { getTokenKeySize } from './key-algorithms';
-import { KeyPlace, removeKeys } from './key-place';
+import { hasKeys, KeyPlace, removeKeys } from './key-place';
 
 const KEY_ID_BYTES = 32;
 
@@ -18,6 +19,11 @@ const KEY_ID_BYTES = 32;
 export interface KeyRequest {
   /** Base64 of the DER. */
   csr: string;
+  /** CKA_ID of the key, in hex. Empty where the web service makes the key. */
+  keyId: string;
+  /** What the web service has said to it, where it was sent before. */
+  answer?: EnrollAnswer;
+  hasKey(): boolean;
   /** Removes the key, which won't get a certificate. Never throws. */
   discard(): Promise<unknown>;
 }
@@ -35,23 +41,41 @@ export async function generateRequest(
   certRequestInfo?: CertRequestInfo,
 ): Promise<KeyRequest> {
   if (profile.policy.keyEscrowed) {
-    return { csr: needCsr(await genCsrForEscrow(certRequestInfo)), discard: async () => undefined };
+    return toRequest(token, profile, needCsr(await genCsrForEscrow(certRequestInfo)), '');
   }
   const { keyType, signAlgo, keyExportable } = key;
   const place = KeyPlace.find(token, profile);
-  const keyId = randomBytes(KEY_ID_BYTES);
+  const keyId = randomBytes(KEY_ID_BYTES).toString('hex');
   const options = {
-    keyId: keyId.toString('hex'),
+    keyId,
     ...(certRequestInfo && { certRequestInfo }),
     ...(place && { slot: place.slot }),
   };
   const generate = () =>
     token.generate('PKCS10', keyType, getTokenKeySize(key), signAlgo, keyExportable, options);
   const answer = await (place ? place.fill(purpose, generate) : generate());
-  const discard = () => (place ? place.empty() : removeKeys(token, keyId));
+  const request = toRequest(token, profile, answer.csr, keyId);
   // Some tokens make the key and then don't sign with it.
-  if (!answer.success && !place) await discard();
-  return { csr: needCsr(answer), discard };
+  if (!answer.success && !place) await request.discard();
+  needCsr(answer);
+  return request;
+}
+
+/** The request for the certificate of a key that was made before. */
+export function toRequest(
+  token: BaseToken,
+  profile: CertProfileRecord,
+  csr: string,
+  keyId: string,
+): KeyRequest {
+  const place = KeyPlace.find(token, profile);
+  const id = Buffer.from(keyId, 'hex');
+  return {
+    csr,
+    keyId,
+    hasKey: () => keyId === '' || (place ? place.hasBegunKey() : hasKeys(token, id)),
+    discard: async () => keyId !== '' && (place ? place.empty() : removeKeys(token, id)),
+  };
 }
 
 function needCsr({ success, error, csr }: CsrResult): string {

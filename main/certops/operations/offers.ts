@@ -54,7 +54,8 @@ export function postReplacement(profile: CertProfileRecord, lost: HksCert): void
 
 /** Nobody can do more about the request until somebody has approved it. */
 export function postWaiting(matter: Matter): void {
-  postNotice(matter, 'action.title.enroll-cert', 'notice.msg.auto-enroll-waits-for-approval');
+  const title = matter.type === 'renew' ? 'action.title.renew-cert' : 'action.title.enroll-cert';
+  postNotice(matter, title, 'notice.msg.auto-enroll-waits-for-approval');
 }
 
 /** Another request would bring a second certificate: the next check fetches the first one. */

@@ -1,3 +1,4 @@
+import { isWaiting } from '../../../common/cert-ops-result';
 import type { CertProfileRecord } from '../../../common/cert-profile';
 import { CertStatus, KeyStoreIds } from '../../../common/enums';
 import { Logger } from '../../core/logger';
@@ -10,7 +11,7 @@ import { certOpsHooks } from '../certops-hooks';
 import { checkTokenStatus, findOwnToken, getKSIdsFromProfile, isServedHere } from './key-stores';
 import { isTooNew, type Matter, postAttention, postMissing, postOffer, postTooNew } from './offers';
 import { checkEach, readAllRecords } from './profile-checks';
-import { findTokenOfProof } from './renewal-proofs';
+import { findSent, findTokenOfProof } from './renewal-proofs';
 
 const log = Logger.getLogger('CertRenewImpl');
 
@@ -25,8 +26,11 @@ export type AutoRenew = (
 
 /** Renews the certificates that near their end, or offers it where the profile leaves it to the user. */
 export async function checkRenewals(registry: CertManager, autoRenew: AutoRenew): Promise<void> {
-  const { profiles, certs } = await readAllRecords(registry);
-  await checkEach(profiles, (profile) => check(profile, certs, autoRenew));
+  const { profiles, certs, enrollments } = await readAllRecords(registry);
+  // Somebody has to approve the request for the new one first.
+  const isRequested = ({ id }: HksCert) => isWaiting(findSent(id, enrollments)?.status ?? '');
+  const others = certs.filter((cert) => !isRequested(cert));
+  await checkEach(profiles, (profile) => check(profile, others, autoRenew));
 }
 
 async function check(

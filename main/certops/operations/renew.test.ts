@@ -3,7 +3,8 @@ import { KeyStoreIds } from '../../../common/enums';
 import { getSignFormatFromKeyType } from '../../../common/key-family';
 import { createCryptoki } from '../../../companions/hvswkeystore';
 import { makeDevice } from '../../../testbed/harness/key-stores';
-import { loadToken, openModule, typePins } from '../../../testbed/harness/tokens';
+import { loadToken, openModule, PIN, typePins } from '../../../testbed/harness/tokens';
+import { decide } from '../../../testbed/world/control';
 import type { Override } from '../../../testbed/world/world';
 import { plugInYubiKey } from '../../../testbed/yubikey/plug-in';
 import { DEFAULT_PIN } from '../../../testbed/yubikey/ykman';
@@ -101,11 +102,6 @@ describe('When', () => {
       answers: () => [{ ...requestPasses, isDown: true }],
     },
     {
-      name: 'somebody has to approve the request',
-      error: 'Enrollment status is not in READY state',
-      answers: () => [{ ...requestPasses, body: { id: '1', status: 'PENDING' } }],
-    },
-    {
       name: 'it goes down before the certificate',
       error: 'localhost has not answered: socket hang up',
       answers: () => [requestPasses, { path: '/api/v1/cert/renewal', isDown: true }],
@@ -171,6 +167,52 @@ describe('When', () => {
       expect(lastNotice()).toEqual(SUCCESS);
       const { thumbprintSha256 } = world.state.certificates[1]!.record;
       expect(registry.getCertByThumbPrintSha256(thumbprintSha256)?.keyType).toBe('RSA');
+    });
+  });
+});
+
+describe('A request that somebody has to approve', () => {
+  const keys = async () => (await token.crypto!.keyStorage.keys()).length;
+
+  it.each([
+    { name: 'brings the certificate to its key once he has', answer: 'ISSUED', end: SUCCESS[0], requests: 2 },
+    {
+      name: 'makes room for another one when he refuses',
+      answer: 'REJECTED',
+      end: 'action.title.renew-cert',
+      requests: 3,
+    },
+  ])('is sent once, and $name', async ({ answer, end, requests }) => {
+    await logIn();
+    await enroll('Elliptic curve');
+    const { id: profileId } = profileNamed('Elliptic curve');
+    const sent = () => world.state.enrollments.filter(({ certProfileId }) => certProfileId === profileId);
+    const checkEnrollments = () => CertMgmtService.getInstance().enrollCheck();
+    await checkEnrollments();
+    posted.length = 0;
+    enterWindow();
+    await withPolicy('Elliptic curve', { autoEnroll: true, manualApproval: true }, async () => {
+      await check();
+      const before = await keys();
+      const waits = 'notice.msg.auto-enroll-waits-for-approval';
+      expect(posted.map(({ messageId }) => messageId)).toContain(waits);
+      await token.logout();
+      const { userTypes } = typePins(PIN);
+      await check();
+      const { id: hksCertId } = world.state.certificates[0]!.record;
+      const byHand = await registry.renew({ tokenId: token.id, profileId, hksCertId });
+      expect(byHand).toMatchObject({ success: false, error: '', status: 'PENDING' });
+      expect([sent().length, userTypes]).toEqual([2, []]);
+
+      await decide(world, sent()[1]!.id, answer);
+      await checkEnrollments();
+      await check();
+      expect(lastNotice()).toEqual([end, undefined]);
+      expect([sent().length, await keys()]).toEqual([requests, before]);
+      const { record } = world.state.certificates.findLast(
+        (each) => each.record.certProfileId === profileId,
+      )!;
+      expect(await sign(registry.getCertByThumbPrintSha256(record.thumbprintSha256)!.id)).toBe('');
     });
   });
 });

@@ -1,11 +1,13 @@
-import type { CertOpsResult } from '../../../common/cert-ops-result';
+import { type CertOpsResult, isWaiting } from '../../../common/cert-ops-result';
 import type { CertProfileRecord } from '../../../common/cert-profile';
+import { EnrollStatus } from '../../../common/enums';
 import { getSignFormatFromKeyType, isPostQuantum } from '../../../common/key-family';
 import { RENEWAL_PROOF } from '../../../common/web-service';
 import { t } from '../../locales';
 import type { Certificate } from '../../pki/certificate';
 import { getSubjDnStr } from '../../pki/names';
 import { type HksCert, HksCertManager } from '../../server/records/hks-cert-manager';
+import { HksEnrollManager } from '../../server/records/hks-enroll-manager';
 import { UserInfoManager } from '../../server/records/user-info-manager';
 import type { BaseToken } from '../../token/base-token';
 import { TokenManager } from '../../token/token-manager';
@@ -15,11 +17,11 @@ import { findArrived, importIssued } from './arrival';
 import { connect } from './connection';
 import { findKeyFaults, getProfileKeySignAlgo, getSignatureAlgo } from './key-algorithms';
 import { KeyPlace } from './key-place';
-import { announceKeychain, generateRequest } from './key-request';
+import { announceKeychain, generateRequest, type KeyRequest, toRequest } from './key-request';
 import { isSoftwareKS } from './key-stores';
 import { order } from './order';
 import { runPostActions } from './post-actions';
-import { dropProof, getProof, keepProof, type RenewalProof } from './renewal-proofs';
+import { dropProof, findSent, getProof, keepProof, type RenewalProof } from './renewal-proofs';
 import { repeat } from './repeat';
 import { reportIn } from './report-in';
 import { stayLoggedIn } from './stay-logged-in';
@@ -41,6 +43,12 @@ export function renew(registry: CertManager, choice: RepeatChoice): Promise<Cert
       if (faults.length > 0) throw new Error(faults.at(-1));
       const old = await findOld(token, profile, hksCertId);
       const place = KeyPlace.find(token, profile);
+      const sent =
+        getProof(hksCertId) && findSent(hksCertId, await HksEnrollManager.getInstance().getAll(true));
+      if (sent && isWaiting(sent.status)) {
+        Object.assign(result, { enrollmentId: sent.enrollmentId, status: sent.status });
+        return;
+      }
       // The new key destroys the old one there. So the web service first has to show that it serves this computer, and
       // that nobody was faster.
       if (place) assertNotRenewed(await client.cert.get(hksCertId));
@@ -48,21 +56,45 @@ export function renew(registry: CertManager, choice: RepeatChoice): Promise<Cert
       const arrival = await stayLoggedIn(token, async () => {
         // Before there is a new key: who can't use the old one needs none.
         const proof = await old.prove();
-        if (place) keepProof(hksCertId, token, proof);
-        const request = await generateRequest(token, profile, key, hksCertId);
+        const orderKey = () => {
+          if (place) keepProof(hksCertId, token, proof);
+          return generateRequest(token, profile, key, hksCertId);
+        };
+        const request = (await findApproved(token, profile, sent)) ?? (await orderKey());
         const issued = await order(result, profile, request, {
-          request: (csr) => client.cert.enrollForRenewal({ certId: hksCertId, csr, tncAccepted }),
+          request: async (csr) =>
+            request.answer ?? client.cert.enrollForRenewal({ certId: hksCertId, csr, tncAccepted }),
           issue: (enrollmentId) => client.cert.renew({ enrollmentId, ...proof }),
         });
-        if (!issued) throw new Error('Enrollment status is not in READY state');
+        if (!issued) {
+          if (!isWaiting(result.status)) throw new Error('Enrollment status is not in READY state');
+          const { csr, keyId } = request;
+          keepProof(hksCertId, token, proof, { csr, keyId, enrollmentId: result.enrollmentId });
+          return undefined;
+        }
         return { issued, isSynced: await importIssued(registry, token, profile, result, issued) };
       });
+      if (!arrival) return;
       dropProof(hksCertId);
       const certificate = await findArrived(registry, token, result, arrival.issued.thumbprintSha256);
       result.postActionResponse = await runPostActions(certificate, result, profile, arrival.isSynced);
       result.success = true;
     });
   });
+}
+
+/** The request of an earlier renewal, once somebody has approved it. The key of any other goes. */
+async function findApproved(
+  token: BaseToken,
+  profile: CertProfileRecord,
+  sent: ReturnType<typeof findSent>,
+): Promise<KeyRequest | undefined> {
+  if (!sent) return undefined;
+  const { csr, keyId, enrollmentId: id, status } = sent;
+  const request = toRequest(token, profile, csr, keyId);
+  if (status === EnrollStatus.READY && request.hasKey()) return { ...request, answer: { id, status } };
+  if (status !== EnrollStatus.ISSUED) await request.discard();
+  return undefined;
 }
 
 interface Old {

@@ -1,3 +1,5 @@
+import type { HksEnrollRecord } from '../../../common/cert-profile';
+import type { EnrollStatus } from '../../../common/enums';
 import type { RenewRequest } from '../../../common/web-service';
 import { BaseCache } from '../../core/cache';
 import type { BaseToken } from '../../token/base-token';
@@ -6,8 +8,17 @@ import { TokenManager } from '../../token/token-manager';
 /** Shows the web service that the old certificate's key is here. */
 export type RenewalProof = Omit<RenewRequest, 'enrollmentId'>;
 
+/** A request for the new certificate that somebody has to approve. */
+export interface SentRequest {
+  enrollmentId: string;
+  csr: string;
+  /** CKA_ID of the new key, in hex. */
+  keyId: string;
+}
+
 interface KeptProof extends RenewalProof {
   tokenHash: string;
+  sent?: SentRequest;
 }
 
 /** No certificate can be renewed for longer. */
@@ -26,9 +37,24 @@ export function getProof(hksCertId: string): RenewalProof | undefined {
   return { toBeSignedString, signatureBase64, signatureAlgorithm };
 }
 
+/** The request that was sent before, with what has become of it by `enrollments`. */
+export function findSent(
+  hksCertId: string,
+  enrollments: readonly HksEnrollRecord[],
+): (SentRequest & { status: EnrollStatus }) | undefined {
+  const sent = proofs.get(hksCertId)?.sent;
+  const enrollment = enrollments.find(({ id }) => id === sent?.enrollmentId);
+  return sent && enrollment && { ...sent, status: enrollment.status };
+}
+
 /** Throws when the proof wouldn't outlive the program: then the old key must stay. */
-export function keepProof(hksCertId: string, { hash: tokenHash }: BaseToken, proof: RenewalProof): void {
-  proofs.set(hksCertId, { ...proof, tokenHash });
+export function keepProof(
+  hksCertId: string,
+  { hash: tokenHash }: BaseToken,
+  proof: RenewalProof,
+  sent?: SentRequest,
+): void {
+  proofs.set(hksCertId, { ...proof, tokenHash, sent });
   if (!proofs.save()) throw new Error('The proof of the old key could not be saved');
 }
 

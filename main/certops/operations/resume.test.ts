@@ -3,6 +3,7 @@ import { CKR } from '../../../platform/cryptoki/constants';
 import { Pkcs11Error } from '../../../platform/cryptoki/error';
 import { PIN, SO_PIN, typePins } from '../../../testbed/harness/tokens';
 import { decide, setCertificateStatus } from '../../../testbed/world/control';
+import { Certificate } from '../../pki/certificate';
 import { tokenHooks } from '../../token/token-hooks';
 import { TokenManager } from '../../token/token-manager';
 import { TokenMgmtService } from '../../token/token-mgmt-service';
@@ -177,11 +178,16 @@ it('offers at once what "Reset PIN" has destroyed, and gives it to who asks', as
   await check();
   await enroll('Email encryption');
   posted.length = 0;
+  // As the store of Windows lists it.
+  const copy = Object.assign(Certificate.parsePEM(world.state.certificates[0]!.record.cert), {
+    keyStoreType: 'Platform',
+  });
   const manager = TokenManager.getInstance();
   manager.keystores.set(token.keyStoreId, token.module!.keyStore);
   vi.spyOn(manager, 'load').mockImplementation(async () => {
     await reloadToken();
     await registry.load();
+    registry.certificates.set('copy', copy);
   });
   tokenHooks.offerLost = (held) => offerLost(registry, held);
   const { error } = await TokenMgmtService.getInstance().resetPIN(token.id, SO_PIN, PIN, token.label);

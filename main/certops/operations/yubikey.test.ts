@@ -174,27 +174,28 @@ describe('A renewal, whose new key takes the place of the old one, succeeds at l
   /** As the next start of the program finds them. */
   const keptProofs = () => new BaseCache('renewalProofs').getIds();
 
-  it.each<{ name: string; overrides: Override[]; isKeyLeft: boolean }>([
+  it.each<{ name: string; overrides: Override[]; isKeyLeft: boolean; title?: string }>([
     { name: 'the web service goes down', overrides: [{ path: request, isDown: true }], isKeyLeft: false },
     { name: 'it refuses the request', overrides: [{ path: request, status: 403 }], isKeyLeft: false },
     {
-      name: 'somebody has to approve it, and refuses',
+      name: 'somebody has to approve it, and the web service forgets the request',
       overrides: [{ path: request, body: { id: '1', status: 'PENDING' } }],
       isKeyLeft: true,
+      title: 'action.title.renew-cert',
     },
     {
       name: 'the answer with the certificate gets lost',
       overrides: [{ path: request }, { path: issuance, isDown: true }],
       isKeyLeft: true,
     },
-  ])('when $name', async ({ overrides, isKeyLeft }) => {
+  ])('when $name', async ({ overrides, isKeyLeft, title = 'action.title.auto-renew-failure' }) => {
     await withPolicy(HARDWARE, AUTOMATIC, async () => {
       expect(await enroll(HARDWARE, yubiKey.id)).toMatchObject({ error: '' });
       vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 340 * 86_400_000 });
       for (let day = 0; day < 2; day++) {
         world.overrides = overrides;
         await CertMgmtService.getInstance().renewCheck();
-        expect(titlesFor(HARDWARE).at(-1)).toBe('action.title.auto-renew-failure');
+        expect(titlesFor(HARDWARE).at(-1)).toBe(title);
         const keys = yubiKey.crypto!.session.find({ class: ObjectClass.PRIVATE_KEY, id: Buffer.of(1) });
         expect(keys).toHaveLength(Number(isKeyLeft));
         // Some libraries write over the certificate too when they make a key.

@@ -7,7 +7,11 @@ import { postReplacement } from '../operations/offers';
 
 /** Offers anew at once what was on a token before it was erased: no check would before the lost one has expired. */
 export async function offerLost(registry: CertManager, held: readonly Certificate[]): Promise<void> {
-  const lost = held.filter((each) => !registry.getCertByThumbPrintSha256(each.thumbprintSha256));
+  // The system's store has copies of certificates whose keys lie elsewhere.
+  const kept = registry.getAll().filter(({ keyStoreType }) => keyStoreType !== 'Platform');
+  const isKept = ({ thumbprintSha256 }: Certificate) =>
+    kept.some((each) => each.thumbprintSha256 === thumbprintSha256);
+  const lost = held.filter((each) => !isKept(each));
   if (lost.length === 0) return;
   const profiles = await ProfileManager.getInstance().getAll(false, false);
   for (const record of await HksCertManager.getInstance().getAll(false, false, false)) {

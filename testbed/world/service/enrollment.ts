@@ -69,12 +69,11 @@ export function addEnrollment(
   renews?: string,
 ): EnrollAnswer {
   const { enrollments } = world.state;
-  const waits = profile.policy.manualApproval && !renews;
   const enrollment: Enrollment = {
     // All of one length, so that the latest is the greatest as a text too.
     id: String(100_001 + enrollments.length),
     certProfileId: profile.id,
-    status: waits ? EnrollStatus.PENDING : EnrollStatus.READY,
+    status: profile.policy.manualApproval ? EnrollStatus.PENDING : EnrollStatus.READY,
     userId: person.id,
     csr: Buffer.from(request.toSchema().toBER()).toString('base64'),
     renews,

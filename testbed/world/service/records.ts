@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import type { HksCertRecord, HksEnrollRecord, ProfileInstruction } from '../../../common/cert-profile';
-import { CertStatus, EnrollStatus, SystemType } from '../../../common/enums';
+import { CertStatus, SystemType } from '../../../common/enums';
 import type { AccountRecord, AuthConfigRecord, ClientPolicyRecord } from '../../../common/web-service';
 import type { Call } from '../http/call';
 import type { Enrollment, IssuedRecord, Person, Profile } from '../state';
@@ -103,6 +103,5 @@ export function listEnrollments({ state }: World, call: Call, { person }: Caller
   return state.enrollments
     .filter(({ userId }) => userId === person.id)
     .filter(({ certProfileId }) => !profileId || certProfileId === profileId)
-    .filter(({ renews, status }) => !renews || status === EnrollStatus.ISSUED)
     .map(({ id, certProfileId, status }: Enrollment) => ({ id, certProfileId, status }));
 }
