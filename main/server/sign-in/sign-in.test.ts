@@ -348,6 +348,10 @@ describe('A user who is signed in', () => {
     const expired = { success: false, error: expect.stringContaining('session has expired') };
     expect(await service.signin(parameter())).toEqual(expired);
     expect(await service.reauth(old!)).toEqual({ success: true, error: '' });
+    // He has closed the page, and clicks once more.
+    await service.showPage();
+    const [first, again] = desktop.openedLinks.slice(-2);
+    expect(again).toBe(first);
     await service.processUrl('oauth2/callback', await answerAs('mara'));
     expect(told.at(-1)).toEqual({ success: true, error: '', useCase: 'REAUTH' });
     expect(hooks.checkCertificates).toHaveBeenCalledTimes(2);
