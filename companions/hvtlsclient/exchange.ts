@@ -7,7 +7,7 @@ import type { Options } from './options';
 /** The caller keeps no more of the output. A server that goes on for ever would fill the memory. */
 const LONGEST_BODY = 20 * 1024 * 1024;
 
-interface Answer {
+export interface Answer {
   /** Decimal digits. */
   status: string;
   /** Base64. */

@@ -1,5 +1,3 @@
-/** Where the program connects when the command line names no port. */
-const DEFAULT_PORT = process.env.HVTLSCLIENT_PORT || '443';
 const DEFAULT_TIMEOUT_SECONDS = '30';
 
 const USAGE = `Usage: hvtlsclient --host NAME --ip ADDRESS [--port NUMBER] --path PATH --method METHOD
@@ -75,7 +73,7 @@ export function parseOptions(args: readonly string[]): Options {
   return {
     host: need('host'),
     ip: need('ip'),
-    port: Number(find('port') ?? DEFAULT_PORT),
+    port: Number(find('port') ?? (process.env.HVTLSCLIENT_PORT || '443')),
     path: need('path'),
     method: need('method'),
     headers: Object.fromEntries((given.get('header') ?? []).map(splitHeader)),

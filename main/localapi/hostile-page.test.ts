@@ -7,6 +7,7 @@ import type { Question } from '../../common/question';
 import { useDesktop } from '../../platform/desktop';
 import { RecordingDesktop, type RecordingWindow } from '../../platform/desktop/recording';
 import type { WindowOptions } from '../../platform/desktop/types';
+import { buildCompanions } from '../../testbed/harness/companions';
 import { signInAs, startService } from '../../testbed/harness/computer';
 import { configure, keyStore } from '../../testbed/harness/key-stores';
 import { PIN, SO_PIN, typePins } from '../../testbed/harness/tokens';
@@ -81,6 +82,7 @@ vi.stubGlobal('fetch', (url: string, options?: RequestInit) =>
 
 beforeAll(async () => {
   useDesktop(desktop);
+  await buildCompanions();
   world = await startService();
   vi.stubEnv('HKW_OVERRIDE_CUSTOM_PP_SIGNER_ROOT', world.caFile);
   connectNoticeStore();

@@ -1,19 +1,36 @@
 import { mkdtempSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import type { AuthSetting } from '../../common/device-setting';
 import { createCryptoki } from '../../companions/hvswkeystore';
 import { softwareKeyStore } from '../../companions/hvswkeystore/settings';
+import { parseOptions } from '../../companions/hvtlsclient/options';
+import { request } from '../../companions/hvtlsclient/request';
+import { type CmdResponse, type ProgramCommand, ShellExec } from '../../main/core/shell-exec';
 import type { DeviceToken } from '../../main/token/kinds/device-token';
 import { TokenManager } from '../../main/token/token-manager';
 import type { Cryptoki } from '../../platform/cryptoki/types';
 import { type RunningWorld, startWorld } from '../world';
-import { buildCompanions } from './companions';
 import { openDeviceToken } from './device-token';
 
-/** What a computer needs to register: the web service, and the TLS client that finds it in `library-folder`. */
+/** The TLS client, without a process for each call: those took nearly all the time of the tests. */
+async function playTlsClient([, ...args]: ProgramCommand): Promise<CmdResponse> {
+  try {
+    return { success: true, error: '', stdout: JSON.stringify(await request(parseOptions(args))), code: 0 };
+  } catch (error) {
+    return { success: false, error: (error as Error).message, stdout: '', code: 1 };
+  }
+}
+
+const shell = ShellExec.getInstance();
+const runCmd = shell.runCmd.bind(shell);
+shell.runCmd = (command, options) =>
+  typeof command !== 'string' && basename(command[0]) === 'hvtlsclient'
+    ? playTlsClient(command)
+    : runCmd(command, options);
+
+/** The web service, where the TLS client finds it. */
 export async function startService(): Promise<RunningWorld> {
-  await buildCompanions();
   const world = await startWorld({ folder: mkdtempSync(join(homedir(), 'world-')) });
   process.env.HVTLSCLIENT_PORT = String(world.tlsPort);
   process.env.NODE_EXTRA_CA_CERTS = world.caFile;
