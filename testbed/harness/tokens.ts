@@ -46,7 +46,7 @@ connectTokenHooks({
 
 /** The software key store, in a folder of its own unless `settings` name one. */
 export function softwareLibrary(settings: Partial<Settings> = {}): Cryptoki {
-  const folder = mkdtempSync(join(homedir(), 'tokens-'));
+  const { folder = mkdtempSync(join(homedir(), 'tokens-')) } = settings;
   return createCryptoki('hvswkeystore.dylib', () => ({ folder, ...settings }));
 }
 

@@ -1,6 +1,7 @@
-import { cpSync, mkdtempSync, rmSync } from 'node:fs';
+import { cpSync, existsSync, mkdtempSync, rmSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { afterAll } from 'vitest';
 import { KeyTypeStr, UserType } from '../../../common/enums';
 import type { Result } from '../../../common/result';
 import type { Settings } from '../../../companions/hvswkeystore/settings';
@@ -21,6 +22,11 @@ import { replaceCalls, SOFTWARE, UNABLE } from './import.fixture';
 
 /** The program's own store, a device that unwraps no keys, and one that has a place for each key. */
 export type Card = 'store' | 'device' | 'YubiKey';
+
+const MEMORY = '/dev/shm';
+/** Each call that fails costs a card. On a disk their files would take longer than all the rest. */
+const cards = mkdtempSync(join(existsSync(MEMORY) ? MEMORY : homedir(), 'keyward-cards-'));
+afterAll(() => rmSync(cards, { recursive: true }));
 
 export const NEW_PIN = '5d6e7f8091205e24d3b4c5d6e7f8091a';
 
@@ -96,7 +102,7 @@ const READS = /^C_(Get|Find)/;
  */
 export async function findHarm(operation: Operation): Promise<string[]> {
   const { card, prepare, run, ends = [], check } = operation;
-  const folder = mkdtempSync(join(homedir(), 'card-'));
+  const folder = mkdtempSync(join(cards, 'card-'));
   if (card !== 'YubiKey') initializeToken(openModule(softwareLibrary({ folder })));
   const token = await open(folder, card);
   await makeCertified(token, KeyTypeStr.ECDSA, '256', '02');
@@ -106,7 +112,7 @@ export async function findHarm(operation: Operation): Promise<string[]> {
   const harm: string[] = [];
   /** Gives the name of the call. */
   const attempt = async (fault: Fault): Promise<string> => {
-    const copy = mkdtempSync(join(homedir(), 'card-'));
+    const copy = mkdtempSync(join(cards, 'card-'));
     cpSync(folder, copy, { recursive: true });
     const failing = new FailingLibrary();
     const token = await open(copy, card, (lib) => failing.cover(lib));
