@@ -92,12 +92,8 @@ export function AppProvider({ loadConfigOnly = false, onLoad, children }: AppPro
 
     const loadContexts = async (type = ContextType.ALL) => {
       const parts = type === ContextType.ALL ? Object.values(loaders) : [loaders[type]];
-      for (const load of parts) {
-        try {
-          await load();
-        } catch (error) {
-          pushToast({ type: 'Error', message: error });
-        }
+      for (const outcome of await Promise.allSettled(parts.map((load) => load()))) {
+        if (outcome.status === 'rejected') pushToast({ type: 'Error', message: outcome.reason });
       }
     };
 

@@ -8,13 +8,16 @@ import { ErrorBoundary } from './error-boundary';
 import { startTranslation } from './i18n';
 import { IPCProvider } from './ipc-context';
 import { MainWindow } from './main-window';
-import type { Contents, Windows } from './routes';
+import type { Contents, Pages, Windows } from './routes';
 import { ToastProvider } from './toast-provider';
+
+const LONGEST_WAIT_MS = 1000;
 
 /** Shows in this window what its address asks for. */
 export async function openWindow(contents: Contents): Promise<void> {
-  await startTranslation();
   const target = new URLSearchParams(window.location.search).get('target');
+  void findContent(contents.windows, target)?.load?.();
+  await startTranslation();
   createRoot(document.getElementById('root')!).render(
     <ErrorBoundary>
       <ThemeProvider>
@@ -29,14 +32,20 @@ function WindowContent({ target, windows, pages }: Contents & { target: string |
     return (
       <ToastProvider>
         <IPCProvider>
-          <AppProvider onLoad={reportFinishLoad}>
+          <AppProvider
+            onLoad={() => {
+              reportFinishLoad();
+              // The first page is in view. The others are there before anybody opens them.
+              requestIdleCallback(() => loadAll(pages), { timeout: LONGEST_WAIT_MS });
+            }}
+          >
             <MainWindow pages={pages} />
           </AppProvider>
         </IPCProvider>
       </ToastProvider>
     );
   }
-  const Content = Object.hasOwn(windows, target) && windows[target as keyof Windows];
+  const Content = findContent(windows, target);
   if (!Content) throw new Error(`No window is called "${target}"`);
   switch (target as keyof Windows) {
     case 'enroll':
@@ -61,6 +70,14 @@ function WindowContent({ target, windows, pages }: Contents & { target: string |
     case 'question':
       return <Content />;
   }
+}
+
+function findContent(windows: Windows, target: string | null): Windows[keyof Windows] {
+  return target !== null && Object.hasOwn(windows, target) ? windows[target as keyof Windows] : undefined;
+}
+
+function loadAll(pages: Pages): void {
+  for (const page of Object.values(pages)) void page.load?.();
 }
 
 /** The main process holds back what it has to tell until it hears this. */

@@ -2,6 +2,8 @@ import dayjs from 'dayjs';
 import { createInstance } from 'i18next';
 import resourcesToBackend from 'i18next-resources-to-backend';
 import { initReactI18next } from 'react-i18next';
+import cert from '../locales/en/cert.json';
+import common from '../locales/en/common.json';
 import { Misc } from './misc';
 
 /** The texts of this window. The kit has texts of its own, in another instance. */
@@ -27,6 +29,9 @@ export async function startTranslation(): Promise<void> {
     .use(resourcesToBackend(loadCatalogue))
     .use(initReactI18next)
     .init({
+      // Every window begins in English. The other languages are fetched when they are wanted.
+      resources: { en: { common, cert } },
+      partialBundledLanguages: true,
       ns: ['common', 'cert'],
       defaultNS: 'common',
       lng: 'en',

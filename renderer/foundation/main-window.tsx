@@ -3,6 +3,7 @@ import { ContextPath } from '../../common/context-path';
 import { AppNav } from './frame/app-nav';
 import { AppNavHeader } from './frame/app-nav-header';
 import { useContextPath, windowHistory } from './history';
+import { KeyStoreNews } from './key-store-switch';
 import { findRoute, type Pages } from './routes';
 import './frame/frame.css';
 
@@ -15,6 +16,7 @@ export function MainWindow({ pages }: { pages: Pages }) {
   }, [Page]);
   return (
     <div className="app-frame">
+      <KeyStoreNews />
       <AppNav pages={pages} />
       <div className="app-column">
         <AppNavHeader pages={pages} />

@@ -1,5 +1,5 @@
-import type { ComponentType } from 'react';
 import { ContextPath } from '../../common/context-path';
+import type { MaybeLater } from './later';
 
 /** The pages of the main window. Parts behind a colon reach the page as properties. */
 export const ROUTES = [
@@ -30,7 +30,7 @@ export interface PageProps {
   id: string;
 }
 
-export type Pages = Partial<Record<Route, ComponentType<PageProps>>>;
+export type Pages = Partial<Record<Route, MaybeLater<PageProps>>>;
 
 /** These are offered in advanced mode. */
 export const ADVANCED_PAGES = [
@@ -42,7 +42,7 @@ export const ADVANCED_PAGES = [
 ] as const;
 
 /** Contents of the windows beside the main one, by the `target` of their address. */
-export type Windows = Partial<Record<'enroll' | 'termsAndConditions' | 'pinpad' | 'question', ComponentType>>;
+export type Windows = Partial<Record<'enroll' | 'termsAndConditions' | 'pinpad' | 'question', MaybeLater>>;
 
 export interface Contents {
   pages: Pages;

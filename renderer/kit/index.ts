@@ -39,6 +39,7 @@ export * from './table/filters/applied-filters';
 export * from './table/filters/date-range-filter';
 export * from './table/filters/free-text-filter';
 export * from './table/filters/select-filter';
+export * from './table/hover-tooltip';
 export * from './table/table';
 export { TableBody } from './table/table-body';
 export { type ColumnListProps, TableColumnToggleList } from './table/table-settings';

@@ -1,7 +1,7 @@
 import type { IconDefinition } from '@fortawesome/fontawesome-svg-core';
 import type { MenuProps } from 'antd';
 import { type ButtonHTMLAttributes, useState } from 'react';
-import { Icon, Tooltip } from '../../kit';
+import { HoverTooltip, Icon } from '../../kit';
 import { MenuDropdown } from '../widgets';
 
 export interface HeaderButtonProps extends ButtonHTMLAttributes<HTMLButtonElement> {
@@ -13,12 +13,12 @@ export interface HeaderButtonProps extends ButtonHTMLAttributes<HTMLButtonElemen
 export function HeaderButton({ title, icon, children, ...rest }: HeaderButtonProps) {
   const isOpen = rest['aria-expanded'] === true;
   return (
-    <Tooltip title={title} placement="bottom" open={isOpen ? false : undefined}>
+    <HoverTooltip title={isOpen ? '' : title} withFocus>
       <button type="button" className="kit-icon-button header-button" aria-label={title} {...rest}>
         <Icon icon={icon} size="lg" />
         {children}
       </button>
-    </Tooltip>
+    </HoverTooltip>
   );
 }
 

@@ -1,7 +1,8 @@
 import { faBars, faCircleInfo, faUser } from '@fortawesome/free-solid-svg-icons';
 import type { MenuProps } from 'antd';
 import { useContext, useState } from 'react';
-import { coerce, gte } from 'semver';
+import coerce from 'semver/functions/coerce';
+import gte from 'semver/functions/gte';
 import { ContextPath } from '../../../common/context-path';
 import type { UserInfo } from '../../../common/user-info';
 import { Button, Icon, Tooltip } from '../../kit';

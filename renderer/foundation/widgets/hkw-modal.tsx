@@ -59,6 +59,9 @@ export function HKWModal({ show, crunch, size = 'md', onClose, ...props }: HKWMo
   const [isBusy, setBusy] = useState(false);
   const isRunning = useRef(false);
   useEffect(() => setOpen(show), [show]);
+  // The control kit prepares even a closed dialog, which would hold up the window's first drawing.
+  const [isNeeded, setNeeded] = useState(show);
+  if (isOpen && !isNeeded) setNeeded(true);
 
   const reportClose = useEffectEvent(() => onClose?.());
   const closing = useRef<ReturnType<typeof setTimeout>>(undefined);
@@ -106,6 +109,7 @@ export function HKWModal({ show, crunch, size = 'md', onClose, ...props }: HKWMo
     else void submit();
   };
 
+  if (!isNeeded) return null;
   return (
     <Modal
       open={isOpen}

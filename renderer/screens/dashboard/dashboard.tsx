@@ -6,11 +6,9 @@ import type { TokenDto } from '../../foundation/records/token-dto';
 import { traced } from '../../foundation/traced';
 import { useScreenTools } from '../../foundation/use-screen-tools';
 import { HKWSpinner } from '../../foundation/widgets';
-import { Card, CardSizeTypes, Icon, Tooltip } from '../../kit';
+import { Card, CardSizeTypes, HoverTooltip, Icon } from '../../kit';
 import { usbDrive } from './usb-drive';
 import './dashboard.css';
-
-const TIP_DELAY_S = 0.1;
 
 /** Its charts take long to load, and most users have no such token. */
 const MemoryUsage = lazy(() => import('./memory-usage'));
@@ -53,19 +51,12 @@ export default function Dashboard() {
                 <span>{token.tokenInfo.label}</span>
               </Card>
             ))}
-            <Tooltip
-              title={t('dashboard.token-refresh-msg')}
-              placement="bottom"
-              mouseEnterDelay={TIP_DELAY_S}
-              mouseLeaveDelay={TIP_DELAY_S}
-            >
-              <div>
-                <Card size={CardSizeTypes.SMALL} onClick={() => void clickRefreshToken()}>
-                  <Icon icon={faRepeat} size="2x" />
-                  <span>{t('dashboard.token-refresh')}</span>
-                </Card>
-              </div>
-            </Tooltip>
+            <HoverTooltip title={t('dashboard.token-refresh-msg')}>
+              <Card size={CardSizeTypes.SMALL} onClick={() => void clickRefreshToken()}>
+                <Icon icon={faRepeat} size="2x" />
+                <span>{t('dashboard.token-refresh')}</span>
+              </Card>
+            </HoverTooltip>
           </div>
           {hardwareTokens.length > 0 && (
             <Suspense>

@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useState } from 'react';
-import { lt } from 'semver';
+import lt from 'semver/functions/lt';
 import type { CertProfile } from '../../foundation/records/cert-profile';
 import { useScreenTools } from '../../foundation/use-screen-tools';
 

@@ -51,4 +51,11 @@ it('judges by the new state whether a key store was switched off', async () => {
   await disable();
   await window.expectTexts('.toast', 'Successfully disabled the Own key store');
   await window.expectTexts('.kit-tag', 'Inactive');
+
+  // The program starts its key stores anew, and the page with them.
+  await page.reload();
+  await window.expectTexts('.toast', 'Successfully disabled the Own key store');
+  await page.reload();
+  await page.waitForSelector('.tableRow');
+  await window.expectTexts('.toast');
 });

@@ -2,6 +2,7 @@ import { useContext, useEffect, useEffectEvent, useState } from 'react';
 import { IPCMessage } from '../../../common/ipc-message';
 import type { KeyStoreRecord } from '../../../common/key-store';
 import { IPCContext } from '../../foundation/ipc-context';
+import { describeSwitch, leaveToNextPage } from '../../foundation/key-store-switch';
 import { Misc } from '../../foundation/misc';
 import { traced } from '../../foundation/traced';
 import { useScreenTools } from '../../foundation/use-screen-tools';
@@ -37,23 +38,21 @@ export default function KeyStores() {
 
   const enableDisableKeyStore = traced(
     'KeyStores.enableDisableKeyStore',
-    async (keyStoreId: string, enable: boolean) => {
-      const find = (list: KeyStoreRecord[]) => list.find(({ id }) => id === keyStoreId);
-      const describe = (outcome: 'success' | 'fail', keyStore: KeyStoreRecord | undefined) =>
-        t(`keystore.${enable ? 'enable' : 'disable'}-${outcome}`, { name: keyStore?.name || keyStoreId });
+    async ({ id, name }: KeyStoreRecord, enable: boolean) => {
+      const change = { id, name: name || id, enable };
       try {
         const event = enable ? 'EnableKeyStore' : 'DisableKeyStore';
         const { success } = await ipcInvoke(
-          IPCMessage.create('Dashboard', { type: 'KeyStoreCommand', event, keyStoreId }),
+          IPCMessage.create('Dashboard', { type: 'KeyStoreCommand', event, keyStoreId: id }),
         );
-        if (success) await client.refreshTokens();
-        const keyStore = find(success ? await loadKeyStores() : keyStores);
-        if (keyStore?.status === (enable ? 'ACTIVE' : 'INACTIVE')) {
-          pushToast({ type: 'Success', message: describe('success', keyStore) });
-        } else pushToast({ type: 'Error', message: describe('fail', keyStore) });
+        if (success) {
+          leaveToNextPage(change);
+          await client.refreshTokens();
+        }
+        pushToast(describeSwitch(t, change, success ? await loadKeyStores() : keyStores));
       } catch (error) {
-        const message = `${describe('fail', find(keyStores))}: ${Misc.getErrMsg(error)}`;
-        pushToast({ type: 'Error', message });
+        const { message } = describeSwitch(t, change, []);
+        pushToast({ type: 'Error', message: `${message}: ${Misc.getErrMsg(error)}` });
       }
     },
   );
@@ -75,19 +74,19 @@ export default function KeyStores() {
   ];
 
   const getActions = (keyStore: KeyStoreRecord): RowAction[] => {
-    const { id, status, removable, source } = keyStore;
+    const { status, removable, source } = keyStore;
     const canSwitch = !removable && source === 'config';
     return [
       { title: t('keystore.details'), isVisible: true, onClick: () => setSelected(keyStore) },
       {
         title: t('keystore.enable'),
         isVisible: canSwitch && status === 'INACTIVE',
-        onClick: () => void enableDisableKeyStore(id, true),
+        onClick: () => void enableDisableKeyStore(keyStore, true),
       },
       {
         title: t('keystore.disable'),
         isVisible: canSwitch && status === 'ACTIVE',
-        onClick: () => void enableDisableKeyStore(id, false),
+        onClick: () => void enableDisableKeyStore(keyStore, false),
       },
     ];
   };

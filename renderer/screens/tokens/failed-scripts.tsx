@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 import { Misc } from '../../foundation/misc';
 import { getPostActionMap, type RunEntry } from '../../foundation/scripts/post-action-runs';
-import { ScriptsHelpLink } from '../../foundation/scripts/run-scripts';
+import { ScriptsHelpLink } from '../../foundation/scripts/run-scripts-dialog';
 import { useScreenTools } from '../../foundation/use-screen-tools';
 import { PageLevelBanner, type TableColumn, Tag } from '../../kit';
 import type { CertRow } from './cert-table';

@@ -1,0 +1,42 @@
+import type { TFunction } from 'i18next';
+import { useEffect, useEffectEvent } from 'react';
+import type { KeyStoreRecord } from '../../common/key-store';
+import type { Toast } from './toast-context';
+import { useScreenTools } from './use-screen-tools';
+
+export interface KeyStoreSwitch {
+  id: string;
+  name: string;
+  enable: boolean;
+}
+
+/** Says by the key stores' new state how it went. */
+export function describeSwitch(
+  t: TFunction,
+  { id, name, enable }: KeyStoreSwitch,
+  keyStores: readonly KeyStoreRecord[],
+): Toast {
+  const status = keyStores.find((keyStore) => keyStore.id === id)?.status;
+  const isDone = status === (enable ? 'ACTIVE' : 'INACTIVE');
+  const key = `keystore.${enable ? 'enable' : 'disable'}-${isDone ? 'success' : 'fail'}`;
+  return { type: isDone ? 'Success' : 'Error', message: t(key, { name }) };
+}
+
+const ENTRY = 'key-store-switch';
+
+/** The program starts its key stores anew when one was switched, and loads the page anew that would say how it went. */
+export function leaveToNextPage(change: KeyStoreSwitch): void {
+  sessionStorage.setItem(ENTRY, JSON.stringify(change));
+}
+
+/** Says what the page before had no time for. */
+export function KeyStoreNews() {
+  const { client, t, pushToast } = useScreenTools();
+  const tell = useEffectEvent(async () => {
+    const entry = sessionStorage.getItem(ENTRY);
+    sessionStorage.removeItem(ENTRY);
+    if (entry) pushToast(describeSwitch(t, JSON.parse(entry), await client.getKeyStores().catch(() => [])));
+  });
+  useEffect(() => void tell(), []);
+  return null;
+}
