@@ -3,6 +3,8 @@ import { ActionStatus, NoticeType } from '../../common/enums';
 import { Notice } from '../../common/notice';
 import type { Result } from '../../common/result';
 import type { CsrResult, DataResult, ExportResult, ImportResult } from '../../common/token-results';
+import type { DesktopWindow } from '../../platform/desktop/types';
+import { currentCaller } from '../core/caller';
 import { ConfigManager } from '../core/config/config-manager';
 import { Logger } from '../core/logger';
 import { Misc } from '../core/misc';
@@ -29,6 +31,8 @@ const log = Logger.getLogger('CertMgmtService');
  */
 export class CertMgmtService extends Service {
   private static instance: CertMgmtService | undefined;
+  /** The operation window, while the operation works that the user has begun there. */
+  private busyDialog: DesktopWindow | undefined;
   private readonly enrollments = new PeriodicCheck('EnrollCheck', () =>
     this.checkAlone(() => this.registry.enrollCheck()),
   );
@@ -219,8 +223,16 @@ export class CertMgmtService extends Service {
   }
 
   private async operate(type: OperationType, parameter?: OperationParameter): Promise<OperationReply> {
+    const { dialog } = this.registry;
+    if (parameter?.operation === 'open' && dialog && dialog === this.busyDialog) {
+      // Another page would take the place of the result that the user waits for.
+      dialog.focus();
+      return { success: true, error: '' };
+    }
     const before = this.actionStatus;
     this.actionStatus = ActionStatus.RUNNING;
+    const isOfDialog = parameter?.operation === type && currentCaller().kind === 'user';
+    if (isOfDialog) this.busyDialog = dialog;
     try {
       const reply = await this.lock.acquire(this.name, () =>
         performStep(this, this.registry, type, parameter),
@@ -240,6 +252,8 @@ export class CertMgmtService extends Service {
     } catch (error) {
       this.actionStatus = ActionStatus.FAIL;
       throw error;
+    } finally {
+      if (isOfDialog) this.busyDialog = undefined;
     }
   }
 

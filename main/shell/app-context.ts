@@ -192,21 +192,23 @@ export class AppContext {
     this.showDashboard().catch((error) => log.error(`showDashboard():${Misc.getErrMsg(error)}`));
   }
 
-  async showDashboard(): Promise<void> {
+  async showDashboard(query?: Record<string, string>): Promise<void> {
     if (!this.dashboard) {
       throw new Error('showDashboard():Dashboard is not created yet, call createWindow() first');
     }
-    await this.dashboard.load();
+    await this.dashboard.load(query);
     if (this.showDevTools) this.dashboard?.openDevTools();
   }
 
+  /** Its window then shows the same page again. */
   async reloadDashboard(): Promise<void> {
     if (!this.dashboard) {
       log.debug('reloadDashboard():Ignoring dashboard reload since it does not exist yet');
       return;
     }
-    log.debug(`reloadDashboard():address=${this.dashboard.address}`);
-    await this.showDashboard();
+    const { address } = this.dashboard;
+    log.debug(`reloadDashboard():address=${address}`);
+    await this.showDashboard(URL.canParse(address) ? { page: new URL(address).pathname } : {});
   }
 
   setDashboardLoaded(loaded: boolean): void {

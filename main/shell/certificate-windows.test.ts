@@ -61,6 +61,26 @@ describe('The enrollment window', () => {
     expect(window!.size).toEqual([500, 400]);
   });
 
+  it('keeps its page while the operation works that was begun there', async () => {
+    await open();
+    const [window] = desktop.windows;
+    let finish = () => {};
+    const enroll = vi.spyOn(CertManager.getInstance(), 'enroll').mockImplementationOnce(async () => {
+      await new Promise<void>((resolve) => {
+        finish = resolve;
+      });
+      return { ...startResult('enroll', 't'), success: true };
+    });
+    const running = service.enroll({ operation: 'enroll', profileId: 'p', tokenId: 't', nvp: new Map() });
+    await vi.waitFor(() => expect(enroll).toHaveBeenCalled());
+    expect(await service.enroll({ operation: 'open', profileId: 'q' })).toMatchObject({ success: true });
+    finish();
+    await running;
+    expect(window!.loads).toHaveLength(1);
+    await service.enroll({ operation: 'open', profileId: 'q' });
+    expect(window!.loads).toHaveLength(2);
+  });
+
   it('closed by the user cancels, but takes no success back', async () => {
     await open();
     expect(service.getActionStatus()).toBe('RUNNING');

@@ -92,9 +92,8 @@ export function AppProvider({ loadConfigOnly = false, onLoad, children }: AppPro
 
     const loadContexts = async (type = ContextType.ALL) => {
       const parts = type === ContextType.ALL ? Object.values(loaders) : [loaders[type]];
-      for (const outcome of await Promise.allSettled(parts.map((load) => load()))) {
-        if (outcome.status === 'rejected') pushToast({ type: 'Error', message: outcome.reason });
-      }
+      const report = (error: unknown) => pushToast({ type: 'Error', message: error });
+      await Promise.all(parts.map((load) => load().catch(report)));
     };
 
     return {

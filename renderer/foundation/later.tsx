@@ -17,10 +17,12 @@ export function later<Props extends object>(
   // biome-ignore lint/correctness/noComponentHookFactories: called once for each component, outside all others.
   function Later(props: Props) {
     const [, drawAgain] = useReducer((count: number) => count + 1, 0);
+    const Content = Found;
     useEffect(() => {
-      if (!Found) void load().then(drawAgain);
-    }, []);
-    return Found && <Found {...props} />;
+      // It can have arrived since the drawing.
+      if (!Content) void load().then(drawAgain);
+    }, [Content]);
+    return Content && <Content {...props} />;
   }
   return Object.assign(Later, { load });
 }

@@ -1,5 +1,6 @@
-import { useEffect } from 'react';
+import { useContext, useEffect, useEffectEvent } from 'react';
 import { ContextPath } from '../../common/context-path';
+import { AppContext } from './app-context';
 import { AppNav } from './frame/app-nav';
 import { AppNavHeader } from './frame/app-nav-header';
 import { useContextPath, windowHistory } from './history';
@@ -11,8 +12,17 @@ import './frame/frame.css';
 export function MainWindow({ pages }: { pages: Pages }) {
   const match = findRoute(useContextPath());
   const Page = match && pages[match.route];
+  const { tokens } = useContext(AppContext);
+  const goToFirstPage = useEffectEvent(() => {
+    // The window was loaded anew and stays where it was, unless that was at a token which has gone.
+    const path = new URLSearchParams(window.location.search).get('page');
+    const last = path ? findRoute(path) : undefined;
+    const hasToken = !last?.parameters.path || tokens.some(({ id }) => id === last.parameters.id);
+    const isThere = last && pages[last.route] && hasToken;
+    windowHistory.push(isThere ? path! : ContextPath.DASHBOARD);
+  });
   useEffect(() => {
-    if (!Page) windowHistory.push(ContextPath.DASHBOARD);
+    if (!Page) goToFirstPage();
   }, [Page]);
   return (
     <div className="app-frame">

@@ -128,6 +128,16 @@ describe('a window', () => {
   });
 });
 
+it.each([
+  { page: '/tokens/etoken/ETOKEN-0', heading: 'token etoken ETOKEN-0' },
+  { page: '/tokens/etoken/ETOKEN-7', heading: 'dashboard' },
+  { page: '/services', heading: 'dashboard' },
+  { page: '//elsewhere.example', heading: 'dashboard' },
+])('loaded anew on $page shows "$heading"', async ({ page, heading }) => {
+  await open(`/?${new URLSearchParams({ page })}`);
+  await window.expectTexts('h1', heading);
+});
+
 it('offers no page that it lacks, and leaves the path of one', async () => {
   const config = structuredClone(exampleConfiguration);
   config.setting.diagnosis = true;
