@@ -1,4 +1,4 @@
-import { type ComponentType, useEffect, useReducer } from 'react';
+import { type ComponentType, useEffect, useState } from 'react';
 
 /** A component that may have to load first. */
 export type MaybeLater<Props = object> = ComponentType<Props> & { load?(): Promise<void> };
@@ -7,21 +7,17 @@ export type MaybeLater<Props = object> = ComponentType<Props> & { load?(): Promi
  * A component whose script loads when it is first shown, or before that by `load`; from then on it is drawn at once.
  * React's own way holds back what comes later for a third of a second.
  */
-export function later<Props extends object>(
-  find: () => Promise<ComponentType<Props>>,
-): MaybeLater<Props> & { load(): Promise<void> } {
+export function later<Props extends object>(find: () => Promise<ComponentType<Props>>): MaybeLater<Props> {
   let Found: ComponentType<Props> | undefined;
   const load = async () => {
     Found ??= await find();
   };
   // biome-ignore lint/correctness/noComponentHookFactories: called once for each component, outside all others.
   function Later(props: Props) {
-    const [, drawAgain] = useReducer((count: number) => count + 1, 0);
-    const Content = Found;
+    const [Content, setContent] = useState(() => Found);
     useEffect(() => {
-      // It can have arrived since the drawing.
-      if (!Content) void load().then(drawAgain);
-    }, [Content]);
+      void load().then(() => setContent(() => Found));
+    }, []);
     return Content && <Content {...props} />;
   }
   return Object.assign(Later, { load });

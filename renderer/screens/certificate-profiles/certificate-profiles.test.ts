@@ -81,7 +81,7 @@ it('names the token of each certificate and leads to it', async () => {
   window.answers.certProfile = { certProfile };
   await page.goto(`${window.origin}/certificate-profiles/issued-certificates/${profile!.id}`);
   await page.waitForSelector('.tableRow');
-  await window.expectTexts('.tableRow .wrapped-cell', 'Does not exist on device');
+  await window.expectTexts('[data-column=tokenLabel] .wrapped-cell', 'Does not exist on device');
   await page.locator('.tableRow .kit-text-button').click();
   await window.expectTexts('h1', exampleTokens[0]!.tokenInfo.label);
 });
