@@ -1,7 +1,6 @@
 import type { CertProfileRecord } from '../../../common/cert-profile';
 import { notices } from '../../core/notices';
 import { t } from '../../locales';
-import { getSubjDnStr } from '../../pki/names';
 import type { HksCert } from '../../server/records/hks-cert-manager';
 import type { BaseToken } from '../../token/base-token';
 import { CertOpsBase } from './cert-ops-base';
@@ -27,10 +26,7 @@ export class CertResumeImpl extends CertOpsBase {
       token,
       isIssued: true,
       hasKey: true,
-      getPinText: (asksEachTime) =>
-        asksEachTime
-          ? t('pin-pad.auto-recover-info-msg-subj', { subject: getSubjDnStr(issued.subjectMap) })
-          : t('pin-pad.auto-recover-info-msg'),
+      getPinText: () => t('pin-pad.auto-resume-info-msg'),
       run: async () => {
         // Asked of the token itself, which may have failed to answer before: no certificate is to come twice.
         await this.certMngr.loadByTokenHash(token.hash);

@@ -57,12 +57,12 @@ describe('When', () => {
     },
     {
       name: 'it goes down before the request',
-      error: 'localhost has not answered: socket hang up',
+      error: /^Connection reset by server/,
       obstacle: { path: '/api/v1/cert/enrollment', method: 'POST', isDown: true },
     },
     {
       name: 'it goes down before the certificate',
-      error: 'localhost has not answered: socket hang up',
+      error: /^Connection reset by server/,
       obstacle: { path: '/api/v1/cert/issuance', isDown: true },
     },
     {

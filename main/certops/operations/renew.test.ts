@@ -98,12 +98,12 @@ describe('When', () => {
     },
     {
       name: 'it goes down before the request',
-      error: 'localhost has not answered: socket hang up',
+      error: /^Connection reset by server/,
       answers: () => [{ ...requestPasses, isDown: true }],
     },
     {
       name: 'it goes down before the certificate',
-      error: 'localhost has not answered: socket hang up',
+      error: /^Connection reset by server/,
       answers: () => [requestPasses, { path: '/api/v1/cert/renewal', isDown: true }],
     },
     {

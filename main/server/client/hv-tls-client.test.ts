@@ -86,10 +86,21 @@ it('refuses to work on Linux', () => {
 });
 
 describe('says what went wrong when', () => {
-  const calling = 'Error calling localhost, with path /p, status=';
+  const failed = (status: number) =>
+    `Request failed with status ${status}. If the problem persists, contact your administrator for assistance.`;
   const nested = (text: string) => JSON.stringify({ ext_response_body: text, message: 'outer' });
 
   it.each<{ name: string; response: CmdResponse; error: string }>([
+    {
+      name: 'the clock of this computer is wrong',
+      response: {
+        success: false,
+        error: 'Cannot connect to localhost: certificate is not yet valid',
+        stdout: '',
+      },
+      error:
+        'The certificate of server host "localhost" is not valid today. Check the date and time of this computer. If they are right, contact your administrator for assistance.',
+    },
     {
       name: 'the program has a reason',
       response: { success: false, error: 'CKR_PIN_INCORRECT', stdout: '' },
@@ -113,8 +124,12 @@ describe('says what went wrong when', () => {
     },
     { name: 'there is no body', response: respond('200'), error: 'Host returned no result' },
     { name: 'the body is false', response: respond('200', 'false'), error: 'Host returned no result' },
-    { name: 'the status is a number', response: respond(200, '{}'), error: `${calling}200` },
-    { name: 'the service is down', response: respond('503'), error: `${calling}503` },
+    { name: 'the status is a number', response: respond(200, '{}'), error: failed(200) },
+    {
+      name: 'the service is down',
+      response: respond('503'),
+      error: 'Service unavailable. If the problem persists, contact your administrator for assistance.',
+    },
     {
       name: 'there is nothing here',
       response: respond('404'),
@@ -122,7 +137,7 @@ describe('says what went wrong when', () => {
     },
     { name: 'the service says why', response: respond('401', '{"message":"why"}'), error: 'why' },
     { name: 'the service calls it an error', response: respond('500', '{"error":"why"}'), error: 'why' },
-    { name: 'the service says something else', response: respond('500', '{"a":1}'), error: `${calling}500` },
+    { name: 'the service says something else', response: respond('500', '{"a":1}'), error: failed(500) },
     {
       name: 'a service behind it says why',
       response: respond('500', nested('{"errors":[{"message":"inner"},{"message":"b"}]}')),

@@ -25,7 +25,12 @@ export async function callPlain(request: ApiRequest): Promise<unknown> {
   if (status === 200) return result;
   const message = isRecord(result) && result.message ? String(result.message) : undefined;
   log.error(`Connection error=${message}`);
-  throw new Error(message ?? t(STATUS_TEXTS[status] ?? 'error.hkw-web.default-response-error', { status }));
+  throw new Error(message ?? describeStatus(status));
+}
+
+/** For an answer that doesn't say itself what is wrong. */
+export function describeStatus(status: number): string {
+  return t(STATUS_TEXTS[status] ?? 'error.hkw-web.default-response-error', { status });
 }
 
 async function fetchResult(request: ApiRequest): Promise<{ status: number; result: unknown }> {

@@ -1,8 +1,10 @@
 import { isRecord } from '../../../common/is-record';
 import { toLogText } from '../../core/log-text';
 import { Logger } from '../../core/logger';
+import { NetworkManager } from '../../core/net/network-manager';
 import type { CmdResponse } from '../../core/shell-exec';
 import { t } from '../../locales';
+import { describeStatus } from './plain-call';
 import { RefusalError } from './refusal-error';
 import { UnauthorizedError } from './unauthorized-error';
 
@@ -22,7 +24,7 @@ export function processResult(call: TlsClientCall, { success, error, stdout }: C
   if (!success) {
     log.error(`processResult():ret.stderr: ${error}`);
     throw new Error(
-      error ||
+      describeFailure(error, call.host) ||
         'An error occurred while executing the hvtlsclient command. Please check the logs for more details.',
     );
   }
@@ -31,13 +33,31 @@ export function processResult(call: TlsClientCall, { success, error, stdout }: C
   const failure = `Error calling ${call.host}, with path ${call.path}`;
   if (status !== '200') {
     log.error(`processResult():${failure}, status=${status}`);
-    throw toError(status, body, `${failure}, status=${status}`);
+    throw toError(status, body);
   }
   if (!body) {
     log.error(`processResult():${failure}, Host returned no result`);
     throw new Error(t('error.hkw-web.resp-no-body'));
   }
   return body;
+}
+
+/** What the program says of its connection, and the network error that it is. */
+const CONNECTION_FAILURES: [words: RegExp, name: string][] = [
+  [/ENOTFOUND|EAI_AGAIN/, 'ERR_NAME_NOT_RESOLVED'],
+  [/ECONNREFUSED/, 'ERR_CONNECTION_REFUSED'],
+  [/ECONNRESET|EPIPE|hung up|hang up|socket disconnected/, 'ERR_CONNECTION_RESET'],
+  [/ETIMEDOUT|has not answered within/, 'ERR_TIMED_OUT'],
+  [/EHOSTUNREACH|ENETUNREACH/, 'ERR_ADDRESS_UNREACHABLE'],
+  [/certificate (is not yet valid|has expired)/, 'ERR_CERT_DATE_INVALID'],
+  [/self-signed certificate|unable to (get|verify)/, 'ERR_CERT_AUTHORITY_INVALID'],
+  [/certificate's altnames/, 'ERR_CERT_COMMON_NAME_INVALID'],
+];
+
+/** The user's words for it where there are some. */
+function describeFailure(error: string, host: string): string {
+  const name = CONNECTION_FAILURES.find(([words]) => words.test(error))?.[1];
+  return name ? NetworkManager.getInstance().getNetErrorMsg(name, `https://${host}`) : error;
 }
 
 function parseOutput({ host, path }: TlsClientCall, stdout: string): { status: unknown; body: unknown } {
@@ -72,13 +92,13 @@ function logOutput({ isVerbose }: TlsClientCall, output: object, stderr: string)
 }
 
 /** The web service's own words, if it has any. */
-function toError(status: unknown, body: unknown, fallback: string): Error {
+function toError(status: unknown, body: unknown): Error {
   if (hasContent(body)) {
     log.error(`processResult():body=${toLogText(body)}`);
-    return new RefusalError(findMessage(body) || fallback, String(status));
+    return new RefusalError(findMessage(body) || describeStatus(Number(status)), String(status));
   }
   if (status === '401') return new UnauthorizedError();
-  return new RefusalError(status === '404' ? t('error.hkw-web.not-found') : fallback, String(status));
+  return new RefusalError(describeStatus(Number(status)), String(status));
 }
 
 function hasContent(body: unknown): body is object | string {
