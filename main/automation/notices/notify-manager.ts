@@ -106,12 +106,13 @@ export class NotifyManager extends CacheManager<StoredNotice> {
     this.forget(this.cache.getAll().filter(isMeant));
   }
 
-  /** Unknown ids are passed over. */
+  /** Unknown ids are passed over. The window that asks for it knows: to tell it thousands again takes long. */
   setRead(marks: readonly { id: string; isRead: boolean }[]): void {
     for (const { id, isRead } of marks) {
       const notice = this.cache.get(id);
-      if (notice && notice.isRead !== isRead) this.store({ ...notice, isRead });
+      if (notice && notice.isRead !== isRead) this.cache.set(id, { ...notice, isRead });
     }
+    void this.cache.saveSoon();
   }
 
   translate(notice: StoredNotice): StoredNotice {
@@ -139,8 +140,9 @@ export class NotifyManager extends CacheManager<StoredNotice> {
       .finally(() => this.running.delete(place));
     log.info(`execute():${action.actionName}: success=${success}, error=${error}`);
     // What has happened meanwhile can have withdrawn the notice, or put another one in its place.
-    if (!success) this.setRead([{ id, isRead: true }]);
-    else if (!LASTING_ACTIONS.includes(action.actionName)) this.forget([{ id }]);
+    const kept = this.cache.get(id);
+    if (kept && !success) this.store({ ...kept, isRead: true });
+    else if (kept && !LASTING_ACTIONS.includes(action.actionName)) this.forget([{ id }]);
     return { success, error };
   }
 

@@ -87,16 +87,7 @@ describe('the notifications', () => {
   });
 
   it('can be marked one by one and all at once', async () => {
-    window.answers['Notice SetRead'] = ({
-      notices: marked,
-    }: {
-      notices?: { id: string; isRead: boolean }[];
-    }) => {
-      const isMeant = ({ id }: Partial<Action>) => !marked || marked.some((mark) => mark.id === id);
-      const changed = notices.filter(isMeant).map((each) => ({ ...each, isRead: !marked }));
-      void window.tell('NotifyManager', { type: 'Notice', event: 'Updated', notices: changed, removed: [] });
-      return {};
-    };
+    window.answers['Notice SetRead'] = {};
     await openPanel();
     await page.click('.notice [aria-label="Mark as unread"]');
     await soon(async () => expect(await window.textsOf('.notice-unread')).toHaveLength(3));

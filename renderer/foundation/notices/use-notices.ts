@@ -60,6 +60,8 @@ export function useNotices(): NoticesState {
           }),
         );
         if (!success) throw new Error(error);
+        const isMeant = ({ id }: Notice) => !notice || id === notice.id;
+        setNotices((known) => known?.map((each) => (isMeant(each) ? { ...each, isRead } : each)));
       } catch (error) {
         fail('notice.error.update-failed', error);
       }
