@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process';
+import { fewAtATime } from '../core/few-at-a-time';
 import { Logger, type LogLevel } from '../core/logger';
 import type { GlckContainers, GlckItems } from '../pki/glck-containers';
 import type { GLCK } from './glck';
@@ -16,6 +17,7 @@ export type CodecReply<Result = unknown> =
 /** A file that was made to be slow must not keep a processor busy for ever. */
 const READ_TIMEOUT_MS = 30_000;
 const MAX_MEMORY_MB = 512;
+const MOST_PROCESSES = 4;
 
 /**
  * Reads and writes each container in a process of its own. The keys for one take seconds of all the threads that
@@ -25,12 +27,14 @@ export class ContainerProcess implements GlckContainers {
   /** @param program the built `process.ts` */
   constructor(private readonly program: string) {}
 
+  private readonly inTurn = fewAtATime(MOST_PROCESSES);
+
   read(datab64: string, password: string): Promise<GlckItems> {
-    return this.run('decode', [datab64, password], READ_TIMEOUT_MS);
+    return this.inTurn(() => this.run('decode', [datab64, password], READ_TIMEOUT_MS));
   }
 
   write(items: GlckItems, password: string, encAlgo: string): Promise<string> {
-    return this.run('encode', [items, password, encAlgo]);
+    return this.inTurn(() => this.run('encode', [items, password, encAlgo]));
   }
 
   private run<Method extends keyof Codec>(

@@ -1,8 +1,8 @@
 import { randomBytes } from 'node:crypto';
 import { gzipSync } from 'node:zlib';
-import * as pkijs from 'pkijs';
 import { Misc } from '../core/misc';
 import { Certificate } from '../pki/certificate';
+import { decodeCertificate } from '../pki/decode-certificate';
 import { PKCS12 } from '../pki/pkcs12';
 import { ByteWriter } from './byte-stream';
 import { type CipherDefinition, GLCKCipherProcessor } from './cipher-processor';
@@ -68,7 +68,7 @@ export async function makePkcs12s(
       "GLCKEncodeDecodeManager.process():Unable to encode into GLCK, data doesn't contain privatekey or certificate!!",
     );
   }
-  const record = Certificate.convert(pkijs.Certificate.fromBER(Misc.base64ToUint8Array(certificate)));
+  const record = Certificate.convert(decodeCertificate(Misc.base64ToUint8Array(certificate)));
   const generate = async (key: string, certificates: string[]) => {
     const pkcs12 = await PKCS12.generate(key, password, certificates, encAlgo, 'latin1');
     if (!pkcs12) throw new Error('GLCKEncodeDecodeManager.encodePrivateKey():P12 generation failed.');

@@ -251,7 +251,7 @@ it('gives the new management key of a device also when the last step of its rese
 
 it('reads no file that would take it long', async () => {
   const reply = { success: false, error: 'The file is too long' };
-  const datab64 = 'A'.repeat(400_000);
+  const datab64 = 'A'.repeat(6_000_000);
   expect(await run('parseFile', { datab64 })).toMatchObject({ ...reply, certs: [], type: '' });
   expect(await run('importCert', { datab64 })).toMatchObject({ ...reply, warning: '' });
 });

@@ -1,15 +1,15 @@
 import * as asn1js from 'asn1js';
-import * as pkijs from 'pkijs';
+import type * as pkijs from 'pkijs';
 import type { CertificateRecord } from '../../common/certificate';
 import { CertStatus, KeyTypeStr } from '../../common/enums';
 import { getKeyTypeStrFromOid, isPostQuantum } from '../../common/key-family';
 import { PQCAlgorithms } from '../../common/pqc-algorithms';
 import { Logger } from '../core/logger';
 import { Misc } from '../core/misc';
-import { t } from '../locales';
 import type { Key } from '../pkcs11/keys/key';
 import { createPublicKey } from '../pkcs11/keys/public-key';
 import { isCA, isSelfSigned } from './certificate-traits';
+import { decodeCertificate, encodeCertificate } from './decode-certificate';
 import { id_AuthorityInfoAccess, id_CRLDistributionPoints } from './extension-oids';
 import {
   type BaseExtension,
@@ -21,7 +21,7 @@ import {
 } from './extensions';
 import { nameToPairs, pairsToLine } from './names';
 import { toParsedPublicKey } from './parsed-public-key';
-import { readX509File } from './x509-file';
+import { splitX509File } from './x509-file';
 
 const logger = Logger.getLogger('Certificate');
 
@@ -88,14 +88,12 @@ export class Certificate implements CertificateRecord {
     keyStoreType: string,
     raw: ArrayBuffer | Uint8Array,
   ): Certificate {
-    const { offset, result } = asn1js.fromBER(raw);
-    if (offset === -1) throw new Error(t('error.cert-parse-failed'));
     const certificate = new Certificate();
     Object.assign(certificate, { index, id, tokenId, tokenHash });
     Object.assign(certificate, { keyStoreId, keyStorePath, keyStoreFriendlyName, keyStoreType });
     certificate.guid = id.replaceAll('x509-', '');
     certificate.ckaId = certificate.mid = Certificate.getPKCS11Id(id);
-    certificate.fill(new pkijs.Certificate({ schema: result }));
+    certificate.fill(decodeCertificate(raw));
     certificate.pem = Misc.arrayBufferToBase64(raw);
     for (const extension of certificate.extensions) {
       if (extension.oid === id_CRLDistributionPoints) certificate.crl = extension;
@@ -123,8 +121,7 @@ export class Certificate implements CertificateRecord {
   }
 
   private fill(cert: pkijs.Certificate): void {
-    // The signed part as received, so the hash is that of the certificate that its issuer signed.
-    const der = new Uint8Array(cert.toSchema().toBER());
+    const der = encodeCertificate(cert);
     this.serial = Certificate.parseSerial(cert.serialNumber);
     this.issuer = Certificate.parseRDN(cert.issuer);
     this.subject = Certificate.parseRDN(cert.subject);
@@ -249,19 +246,22 @@ export class Certificate implements CertificateRecord {
 
 function onlyCertificate(pem: string): Certificate {
   if (!pem) throw new Error('pem is undefined');
-  let certificates: Certificate[];
+  // A framed text goes to the reader whole: without its first armour a second block would be lost.
+  const file = pem.includes('-----BEGIN') ? Buffer.from(pem).toString('base64') : pem;
+  const [der, ...others] = orUnreadable(() => splitX509File(file));
+  if (!der) throw new Error('No certificate found in pem');
+  if (others.length > 0) throw new Error('Multiple certificates found in pem');
+  const certificate = orUnreadable(() => Certificate.convert(decodeCertificate(der)));
+  if (!certificate.publicKey) throw new Error('Failed to get public key from PEM');
+  return certificate;
+}
+
+function orUnreadable<T>(read: () => T): T {
   try {
-    // A framed text goes to the reader whole: without its first armour a second block would be lost.
-    const file = pem.includes('-----BEGIN') ? Buffer.from(pem).toString('base64') : pem;
-    certificates = readX509File(file).map(Certificate.convert);
+    return read();
   } catch (error) {
     throw new Error(`Failed to parse pem: ${Misc.getErrMsg(error)}`);
   }
-  const [certificate, ...others] = certificates;
-  if (!certificate) throw new Error('No certificate found in pem');
-  if (others.length > 0) throw new Error('Multiple certificates found in pem');
-  if (!certificate.publicKey) throw new Error('Failed to get public key from PEM');
-  return certificate;
 }
 
 /** Post-quantum keys report bytes. */

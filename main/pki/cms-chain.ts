@@ -156,7 +156,7 @@ export function verifyCaChainMac(
 async function extraRoots(): Promise<Certificate[]> {
   const path = process.env.HKW_OVERRIDE_CUSTOM_PP_SIGNER_ROOT;
   if (!path) return [];
-  if (existsSync(path)) return X509.parse(await readFile(path, 'base64')).certs;
+  if (existsSync(path)) return (await X509.parse(await readFile(path, 'base64'))).certs;
   logger.warn(`verifyCaChainMac(): The path ${path} does not exist`);
   return [];
 }

@@ -4,7 +4,7 @@ import { AsymmetricKeyAlgorithms, DigestAlgorithms } from '../../common/algorith
 import { Logger } from '../core/logger';
 import { Misc } from '../core/misc';
 import { Certificate } from './certificate';
-import { parseContentInfo } from './cms-structures';
+import { openMessage } from './cms-structures';
 
 /** Lays out a CMS EnvelopedData for a token that decrypts the content key. Nothing is decrypted here. */
 
@@ -46,8 +46,11 @@ const CONTENT_CIPHERS: ReadonlyMap<string, string> = new Map([
   ['2.16.840.1.101.3.4.1.42', 'aes-256-cbc'],
 ]);
 
+/** Content written as a stream comes in pieces of some kilobytes. */
+const MOST_PIECES = 50_000;
+
 export function parseEnvelopedData(datab64: string): ParsedEnvelopedData {
-  const contentInfo = parseContentInfo(Misc.base64ToUint8Array(datab64));
+  const { contentInfo } = openMessage(Misc.base64ToUint8Array(datab64), MOST_PIECES);
   if (contentInfo.contentType !== pkijs.ContentInfo.ENVELOPED_DATA) {
     throw new Error('CMS is not an envelopedData');
   }
@@ -55,7 +58,7 @@ export function parseEnvelopedData(datab64: string): ParsedEnvelopedData {
   const { recipientInfos, encryptedContentInfo } = new pkijs.EnvelopedData({ schema: contentInfo.content });
   const recipients = recipientInfos.map(toRecipient);
   const contentEncAlgo = toContentCipher(encryptedContentInfo.contentEncryptionAlgorithm);
-  // Content written as a stream comes in pieces, which belong together.
+  // Its pieces belong together.
   const content = encryptedContentInfo.getEncryptedContent();
   logger.debug(`parseEnvelopedData(): ${content.byteLength} bytes of encrypted content`);
   const result = { recipients, contentEncAlgo, encryptedContent: Misc.arrayBufferToString(content) };

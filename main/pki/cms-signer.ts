@@ -3,8 +3,8 @@ import * as pkijs from 'pkijs';
 import { Logger } from '../core/logger';
 import { Misc } from '../core/misc';
 import { Certificate } from './certificate';
-import { certificatesOf } from './cms-structures';
 import { cryptoEngine } from './crypto-engine';
+import { decodeCertificate } from './decode-certificate';
 
 /** Who signed a SignedData, and whether the signature is theirs. */
 
@@ -12,8 +12,11 @@ const logger = Logger.getLogger('CMS');
 
 const ID_CONTENT_TYPE = '1.2.840.113549.1.9.3';
 
-export function extractCertificates(signedData: pkijs.SignedData): Certificate[] {
-  return certificatesOf(signedData).map(Certificate.convert);
+export function extractCertificates({ certificates = [] }: pkijs.SignedData): Certificate[] {
+  return certificates.map((certificate) => {
+    if (certificate instanceof pkijs.Certificate) return Certificate.convert(certificate);
+    throw new Error('The certificate set holds an entry that is not an X.509 certificate');
+  });
 }
 
 /** The certificate that the signer info names, if it is among the given ones. */
@@ -54,7 +57,7 @@ export async function verifySignerInfo(
   stamped?: ArrayBuffer,
 ): Promise<boolean> {
   assertSignedAsContent(signedData, signerInfo);
-  const certificate = pkijs.Certificate.fromBER(Misc.base64ToUint8Array(signer.pem));
+  const certificate = decodeCertificate(Misc.base64ToUint8Array(signer.pem));
   // Given all certificates, the toolkit would pick a signer by rules of its own, and maybe another one.
   const sid = new pkijs.IssuerAndSerialNumber({
     issuer: certificate.issuer,

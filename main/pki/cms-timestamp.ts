@@ -4,7 +4,7 @@ import { Logger } from '../core/logger';
 import { Misc } from '../core/misc';
 import type { Certificate } from './certificate';
 import { extractCertificates, extractSignerCert, verifySignerInfo } from './cms-signer';
-import { parseSignedData } from './cms-structures';
+import { openMessage, parseSignedData } from './cms-structures';
 
 /** Time stamps of signatures (RFC 3161, appendix A). */
 
@@ -39,7 +39,7 @@ async function readToken(token: unknown, signature: ArrayBuffer): Promise<Timest
   if (!(token instanceof asn1js.Sequence)) {
     throw new Error('Invalid CMS: Failed to parse TimeStampToken ASN.1 data');
   }
-  const signedData = parseSignedData(new pkijs.ContentInfo({ schema: token }));
+  const signedData = parseSignedData(openMessage(new Uint8Array(token.valueBeforeDecodeView)));
   const [signerInfo] = signedData.signerInfos;
   const certs = extractCertificates(signedData);
   const signerCert = signerInfo && extractSignerCert(signerInfo, certs);

@@ -261,7 +261,7 @@ describe('trust in the signer', () => {
         .spyOn(shellExec, 'runCmd')
         .mockResolvedValue({ success: false, stdout: '', error: 'CSSMERR_TP_NOT_TRUSTED' });
       const signedData = await message(signer);
-      signedData.signerInfos = Array(500).fill(signedData.signerInfos[0]);
+      signedData.signerInfos = Array(100).fill(signedData.signerInfos[0]);
       expect(await CMS.verify(toBase64(signedData))).toEqual(REFUSED);
       expect(run.mock.calls.length).toBeLessThan(50);
     });

@@ -6,7 +6,7 @@ import type { Certificate } from './certificate';
 import * as chain from './cms-chain';
 import { parseEnvelopedData } from './cms-enveloped';
 import { extractCertificates, extractSignerCert, verifySignerInfo } from './cms-signer';
-import { fileToDer, parseContentInfo, parseSignedData } from './cms-structures';
+import { fileToDer, openMessage, parseSignedData } from './cms-structures';
 import { extractTimestampInfo } from './cms-timestamp';
 import { removeHeader } from './pem';
 import { extractCmsFromPs1 } from './script-signature';
@@ -43,11 +43,12 @@ export class CMS {
    */
   static async verify(cms: string, verifyChain = true): Promise<VerificationResult> {
     try {
-      const contentInfo = parseContentInfo(fileToDer(cms, /----BEGIN (CMS|PKCS7)-----/, removeArmour));
-      if (contentInfo.contentType !== pkijs.ContentInfo.SIGNED_DATA) {
-        throw new Error(`Undefined contentType=${contentInfo.contentType}, expectation is SignedData`);
+      const message = openMessage(fileToDer(cms, /----BEGIN (CMS|PKCS7)-----/, removeArmour));
+      const { contentType } = message.contentInfo;
+      if (contentType !== pkijs.ContentInfo.SIGNED_DATA) {
+        throw new Error(`Undefined contentType=${contentType}, expectation is SignedData`);
       }
-      const signedData = parseSignedData(contentInfo);
+      const signedData = parseSignedData(message);
       if (signedData.signerInfos.length === 0) {
         throw new Error('Invalid CMS: No signerInfos found in signedData');
       }
@@ -82,8 +83,8 @@ export class CMS {
     return Buffer.from(eContent.getValue()).toString('utf8');
   }
 
-  static parseCms(der: ArrayBuffer | Uint8Array<ArrayBuffer>): pkijs.SignedData {
-    return parseSignedData(parseContentInfo(der));
+  static parseCms(der: Uint8Array<ArrayBuffer>): pkijs.SignedData {
+    return parseSignedData(openMessage(der));
   }
 
   /**

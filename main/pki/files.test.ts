@@ -27,24 +27,24 @@ beforeAll(async () => {
 const KEY_BLOCK = '-----BEGIN PRIVATE KEY-----\nAAAA\n-----END PRIVATE KEY-----\n';
 
 describe('X509', () => {
-  it('reads the certificates of a PEM file in their order and nothing else', () => {
-    const result = X509.parse(base64([pem[0], KEY_BLOCK, pem[1], pem[2]].join('')));
+  it('reads the certificates of a PEM file in their order and nothing else', async () => {
+    const result = await X509.parse(base64([pem[0], KEY_BLOCK, pem[1], pem[2]].join('')));
     expect(result).toMatchObject({ success: true, error: '', type: '' });
     expect(names(result)).toEqual(['CN=A', 'CN=B', 'CN=C']);
   });
 
   it.each(['utf8', 'latin1'] as const)(
     'passes over names with umlauts around the blocks, in %s',
-    (encoding) => {
+    async (encoding) => {
       const text = `Bag Attributes\n    friendlyName: Zoë\n${pem[0]}`;
-      expect(names(X509.parse(Buffer.from(text, encoding).toString('base64')))).toEqual(['CN=A']);
+      expect(names(await X509.parse(Buffer.from(text, encoding).toString('base64')))).toEqual(['CN=A']);
     },
   );
 
-  it('reads DER, its base64 as a text file, and the URL alphabet alike', () => {
+  it('reads DER, its base64 as a text file, and the URL alphabet alike', async () => {
     const urlAlphabet = der[0]!.replaceAll('+', '-').replaceAll('/', '_').replaceAll('=', '');
     for (const file of [der[0]!, base64(der[0]!), urlAlphabet]) {
-      expect(X509.parse(file).certs).toEqual([expect.objectContaining({ pem: der[0] })]);
+      expect((await X509.parse(file)).certs).toEqual([expect.objectContaining({ pem: der[0] })]);
     }
   });
 
@@ -58,8 +58,8 @@ describe('X509', () => {
     { name: 'text that is not base64', file: () => '%%%', error: /base64/ },
     { name: 'an empty file', file: () => '', error: /./ },
     { name: 'a header without a block', file: () => base64('-----BEGIN CERTIFICATE-----'), error: /^$/ },
-  ])('gives no certificate at all for $name', ({ file, error }) => {
-    const result = X509.parse(file());
+  ])('gives no certificate at all for $name', async ({ file, error }) => {
+    const result = await X509.parse(file());
     expect(result).toMatchObject({ success: false, certs: [], error: expect.stringMatching(error) });
   });
 
@@ -86,31 +86,31 @@ describe('parsePEM', () => {
 });
 
 describe('PKCS7', () => {
-  it('writes a bundle that openssl and certtool read in the same order', () => {
+  it('writes a bundle that openssl and certtool read in the same order', async () => {
     const bundle = PKCS7.generate([pem[2]!, der[0]!, pem[1]!]);
     const file = Buffer.from(bundle, 'base64');
     const subjects = /subject=.*?CN ?= ?(\w)/g;
     const shown = run('openssl', file, 'pkcs7', '-inform', 'DER', '-print_certs', '-noout').toString();
     expect(Array.from(shown.matchAll(subjects), ([, name]) => name)).toEqual(['C', 'A', 'B']);
     expect(run('certtool', file, '--p7-info', '--inder').toString()).toContain('Number of certificates: 3');
-    expect(names(PKCS7.parse(bundle))).toEqual(['CN=C', 'CN=A', 'CN=B']);
+    expect(names(await PKCS7.parse(bundle))).toEqual(['CN=C', 'CN=A', 'CN=B']);
   });
 
-  it('reads what openssl writes: DER, PEM as text and PEM as base64', () => {
+  it('reads what openssl writes: DER, PEM as text and PEM as base64', async () => {
     const certificates = join(homedir(), 'certificates.pem');
     writeFileSync(certificates, pem.join(''));
     const write = ['crl2pkcs7', '-nocrl', '-certfile', certificates];
     const text = run('openssl', '', ...write).toString();
     const file = run('openssl', '', ...write, '-outform', 'DER');
     for (const input of [text, base64(text), base64(file)]) {
-      const result = PKCS7.parse(input);
+      const result = await PKCS7.parse(input);
       expect(result).toMatchObject({ success: true, type: 'PKCS7', error: '' });
       expect(names(result)).toEqual(['CN=A', 'CN=B', 'CN=C']);
     }
   });
 
-  it('reads a bundle of many certificates', () => {
-    expect(PKCS7.parse(PKCS7.generate(Array(400).fill(der[0]))).certs).toHaveLength(400);
+  it('reads a bundle of many certificates', async () => {
+    expect((await PKCS7.parse(PKCS7.generate(Array(400).fill(der[0])))).certs).toHaveLength(400);
   });
 
   it.each([
@@ -118,8 +118,8 @@ describe('PKCS7', () => {
     { name: 'a bundle cut off', file: () => PKCS7.generate(der).slice(0, 800), error: /./ },
     { name: 'a certificate', file: () => der[0]!, error: /ContentInfo/ },
     { name: 'a bundle without certificates', file: bundleWithoutCertificates, error: /^$/ },
-  ])('reports $name as a failure', ({ file, error }) => {
-    const result = PKCS7.parse(file());
+  ])('reports $name as a failure', async ({ file, error }) => {
+    const result = await PKCS7.parse(file());
     expect(result).toMatchObject({
       success: false,
       type: '',

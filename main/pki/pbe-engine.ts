@@ -14,6 +14,7 @@ import {
 import * as pbeCryptoFunctions from './pbe-functions';
 
 const PBES2_OID = '1.2.840.113549.1.5.13';
+const PBKDF2_OID = '1.2.840.113549.1.5.12';
 
 /**
  * Hashing rounds that one file may cost. The file itself sets the count, and files in use stay far below:
@@ -25,6 +26,16 @@ interface PbeEncryptParameters extends Omit<pkijs.CryptoEngineEncryptParams, 'co
   contentEncryptionAlgorithm: CipherParameters;
   /** "PBES2" unless given. */
   pbeSchema?: string;
+}
+
+/** Something is protected in a way that nobody here knows. */
+export class UnknownProtectionError extends Error {
+  constructor(
+    part: string,
+    readonly oid: string,
+  ) {
+    super(`Unknown "${part}": ${oid}`);
+  }
 }
 
 /** Opens and makes the protected parts of one PKCS#12 file. Everything else is the base engine's. */
@@ -49,7 +60,9 @@ export class PbeCryptoEngine extends pkijs.CryptoEngine {
   override getAlgorithmByOID(oid: string, safety?: boolean, target?: string): object {
     const cipher = findCipherByOid(oid);
     if (cipher) return { name: cipher.name, length: cipher.length };
-    return super.getAlgorithmByOID(oid, safety, target);
+    const known = super.getAlgorithmByOID(oid);
+    if (safety && !('name' in known)) throw new UnknownProtectionError(target ?? 'algorithm', oid);
+    return known;
   }
 
   override getOIDByAlgorithm(algorithm: Algorithm, safety?: boolean, target?: string): string {
@@ -99,7 +112,7 @@ export class PbeCryptoEngine extends pkijs.CryptoEngine {
     if (algorithmId === PBES2_OID) return copy(await this.decryptPbes2(algorithmParams, password, encrypted));
 
     const scheme = PBES1_SCHEMES.find(({ oid }) => oid === algorithmId);
-    if (!scheme) throw new Error(`Unknown "contentEncryptionAlgorithm": ${algorithmId}`);
+    if (!scheme) throw new UnknownProtectionError('contentEncryptionAlgorithm', algorithmId);
     const [salt, count] = algorithmParams instanceof Sequence ? algorithmParams.valueBlock.value : [];
     if (!(salt instanceof OctetString && count instanceof Integer)) {
       throw new Error("Incorrectly encoded 'pkcs-12PbeParams'");
@@ -220,18 +233,22 @@ export class PbeCryptoEngine extends pkijs.CryptoEngine {
     const { keyDerivationFunc, encryptionScheme } = decode('pbes2Parameters', () => {
       return new pkijs.PBES2Params({ schema: parameters });
     });
+    const { algorithmId: derivation } = keyDerivationFunc;
+    if (derivation !== PBKDF2_OID) throw new UnknownProtectionError('keyDerivationFunc', derivation);
     const { salt, iterationCount, prf } = decode('pbkdf2Params', () => {
       return new pkijs.PBKDF2Params({ schema: keyDerivationFunc.algorithmParams });
     });
-    const cipher = this.getAlgorithmByOID(encryptionScheme.algorithmId, true) as CipherParameters;
-    const iv = encryptionScheme.algorithmParams;
+    const { algorithmId, algorithmParams: iv } = encryptionScheme;
+    const cipher = findCipherByOid(algorithmId);
+    if (!cipher || !(iv instanceof OctetString))
+      throw new UnknownProtectionError('encryptionScheme', algorithmId);
     const hmac = prf && (this.getAlgorithmByOID(prf.algorithmId, true) as { hash: Algorithm });
     return pbeCryptoFunctions.decryptUsingPBKDF2Password(
       cipher.name,
       cipher.length,
       this.source(password, salt, iterationCount),
       hmac?.hash.name ?? 'SHA-1',
-      iv instanceof OctetString ? new Uint8Array(iv.getValue()) : new Uint8Array(),
+      new Uint8Array(iv.getValue()),
       encrypted,
     );
   }

@@ -7,8 +7,9 @@ import {
   randomBytes,
   timingSafeEqual,
 } from 'node:crypto';
-import { setImmediate as nextTurn } from 'node:timers/promises';
+import { once } from 'node:events';
 import { promisify } from 'node:util';
+import { Worker } from 'node:worker_threads';
 import { decryptRc2Cbc, encryptRc2Cbc } from './rc2';
 
 /** Password-based encryption and MAC of PKCS#5 (RFC 8018) and PKCS#12 (RFC 7292). */
@@ -25,8 +26,8 @@ const HASHES: Record<string, [output: number, block: number]> = {
 
 const RC2 = 'RC2-40-CBC';
 
-/** Hashing takes the main thread, so others get their turn after this many rounds. */
-const ROUNDS_PER_TURN = 20_000;
+/** More of them take longer than a thread of their own takes to start. */
+const MOST_ROUNDS_HERE = 20_000;
 
 export type PasswordEncoding = 'latin1' | 'utf8';
 
@@ -132,15 +133,34 @@ export async function makePKCS12B2Key(
   const keyLength = keyBits / 8;
   const output: Buffer[] = [];
   while (output.length * outputLength < keyLength) {
-    let digest = hash(hashName, Buffer.concat([diversifier, input]), 'buffer');
-    for (let round = 1; round < iterations; round++) {
-      digest = hash(hashName, digest, 'buffer');
-      if (round % ROUNDS_PER_TURN === 0) await nextTurn();
-    }
+    const first = hash(hashName, Buffer.concat([diversifier, input]), 'buffer');
+    const digest = await hashAgain(hashName, first, iterations - 1);
     output.push(digest);
     input = addToBlocks(input, Buffer.alloc(blockLength, digest));
   }
   return Buffer.concat(output).subarray(0, keyLength);
+}
+
+async function hashAgain(hashName: string, first: Buffer, rounds: number): Promise<Buffer> {
+  if (rounds > MOST_ROUNDS_HERE) return hashBeside(hashName, first, rounds);
+  let digest = first;
+  for (let round = 0; round < rounds; round++) digest = hash(hashName, digest, 'buffer');
+  return digest;
+}
+
+/** A text, because a thread can't load the sources of the program, from which tests run. */
+const THREAD = `
+  const { hash } = require('node:crypto');
+  const { parentPort, workerData } = require('node:worker_threads');
+  let { hashName, digest, rounds } = workerData;
+  for (; rounds > 0; rounds--) digest = hash(hashName, digest, 'buffer');
+  parentPort.postMessage(digest);
+`;
+
+async function hashBeside(hashName: string, digest: Buffer, rounds: number): Promise<Buffer> {
+  const thread = new Worker(THREAD, { eval: true, workerData: { hashName, digest, rounds } });
+  const [result] = (await once(thread, 'message')) as [Uint8Array];
+  return Buffer.from(result);
 }
 
 async function pkcs12Key(keyLength: number, ivLength: number, source: PasswordSource) {

@@ -1,14 +1,17 @@
 import * as asn1js from 'asn1js';
 import * as pkijs from 'pkijs';
 import { Logger } from '../core/logger';
+import { decodeCertificate } from './decode-certificate';
+import { derElements } from './der-elements';
 import { PbeCryptoEngine } from './pbe-engine';
 import type { PasswordEncoding } from './pbe-functions';
 import { CERTIFICATE_BAG, KEY_BAG, SHROUDED_KEY_BAG } from './pkcs12-structures';
+import { MOST_CERTIFICATES } from './read-certificates';
 
 const logger = Logger.getLogger('PKCS12');
 
-/** Far above any real file, and still decoded within a second. */
-const LIMITS = { maxNodes: 50_000, maxContentLength: 64 * 1024 * 1024, parseEmbedded: false };
+/** Certificates don't count: each is decoded by itself. */
+const LIMITS = { maxNodes: 10_000, maxContentLength: 64 * 1024 * 1024, parseEmbedded: false };
 
 type Pkcs12Item = { certificate: pkijs.Certificate } | { pkcs8: Uint8Array };
 
@@ -33,7 +36,8 @@ export async function* readPkcs12(
     throw new WrongPasswordError();
   const { safeContents } = read(pkijs.AuthenticatedSafe, decode(contents));
   for (const content of safeContents) {
-    for (const { type, value } of readBags(await open(engine, content, password))) {
+    for (const bag of splitBags(await open(engine, content, password))) {
+      const { type, value } = readBag(bag);
       switch (type) {
         case KEY_BAG:
           logger.warn('parse():Unsupported keyBag');
@@ -83,14 +87,18 @@ function dataOf({ contentType, content }: pkijs.ContentInfo): ArrayBuffer {
   throw new Error(`Unsupported content type: ${contentType}`);
 }
 
+function splitBags(safeContents: ArrayBuffer): Uint8Array<ArrayBuffer>[] {
+  const [list] = derElements(new Uint8Array(safeContents));
+  if (!list) throw new pkijs.AsnError('Invalid SafeContents');
+  return Array.from(derElements(list.content, MOST_CERTIFICATES), ({ der }) => der);
+}
+
 /** By hand: the toolkit refuses a whole SafeContents for one bag of a type that it doesn't know. */
-function readBags(safeContents: ArrayBuffer): { type: string; value: asn1js.BaseBlock }[] {
-  return children(decode(safeContents)).map((bag) => {
-    const [type, tagged] = children(bag);
-    const [value] = children(tagged);
-    if (!(type instanceof asn1js.ObjectIdentifier && value)) throw new pkijs.AsnError('Invalid SafeBag');
-    return { type: type.getValue(), value };
-  });
+function readBag(bag: Uint8Array<ArrayBuffer>): { type: string; value: asn1js.BaseBlock } {
+  const [type, tagged] = children(decode(bag));
+  const [value] = children(tagged);
+  if (!(type instanceof asn1js.ObjectIdentifier && value)) throw new pkijs.AsnError('Invalid SafeBag');
+  return { type: type.getValue(), value };
 }
 
 async function decryptKey(
@@ -112,7 +120,7 @@ async function decryptKey(
 function readCertificate(certBag: asn1js.BaseBlock): pkijs.Certificate {
   const [value] = children(children(certBag)[1]);
   if (!(value instanceof asn1js.OctetString)) throw new pkijs.AsnError('Invalid CertBag');
-  return pkijs.Certificate.fromBER(value.getValue());
+  return decodeCertificate(value.getValue());
 }
 
 function children(block: asn1js.BaseBlock | undefined): asn1js.BaseBlock[] {

@@ -1,6 +1,7 @@
 import * as asn1js from 'asn1js';
 import * as pkijs from 'pkijs';
 import { tagged } from '../pkcs11/keys/der';
+import { decodeCertificate } from './decode-certificate';
 import type { CipherParameters } from './pbe-algorithms';
 import { PbeCryptoEngine } from './pbe-engine';
 import type { PasswordEncoding } from './pbe-functions';
@@ -32,7 +33,7 @@ export async function writePkcs12(
 ): Promise<ArrayBuffer> {
   // Decoded only to refuse what no reader could use.
   pkijs.PrivateKeyInfo.fromBER(pkcs8);
-  for (const certificate of certificates) pkijs.Certificate.fromBER(certificate);
+  certificates.forEach(decodeCertificate);
 
   const engine = new PbeCryptoEngine();
   engine.passwordEncoding = passwordEncoding;

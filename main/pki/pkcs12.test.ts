@@ -58,6 +58,11 @@ describe('a file from another program', () => {
       make: ['openssl', ...exported, '-legacy', '-descert', ...withPassword],
       certs: 2,
     },
+    {
+      name: 'openssl with many rounds',
+      make: ['openssl', ...exported, '-legacy', '-iter', '30000', ...withPassword],
+      certs: 2,
+    },
     { name: 'openssl without a MAC', make: ['openssl', ...exported, '-nomac', ...withPassword], certs: 2 },
     {
       name: 'openssl with plain certificates',
@@ -86,11 +91,24 @@ describe('a file from another program', () => {
     expect(await PKCS12.parse(base64('foreign.p12'), password)).toMatchObject({ success: true, pkcs8: key });
   });
 
-  it('says what it is that keeps it from being read, also with letters beyond ASCII in the password', async () => {
-    const cipher = ['-legacy', '-keypbe', 'PBE-SHA1-RC4-128'];
-    run('openssl', ...exported, ...cipher, '-passout', `pass:${PASSWORD}`, '-out', 'foreign.p12');
-    const { error } = await PKCS12.parse(base64('foreign.p12'), PASSWORD);
-    expect(error).toMatch(/^Unknown "contentEncryptionAlgorithm"/);
+  it.each([
+    {
+      what: 'key cipher',
+      options: ['-legacy', '-keypbe', 'PBE-SHA1-RC4-128'],
+      oid: '1.2.840.113549.1.12.1.1',
+    },
+    {
+      what: 'certificate cipher',
+      options: ['-legacy', '-certpbe', 'PBE-SHA1-RC2-128'],
+      oid: '1.2.840.113549.1.12.1.5',
+    },
+    { what: 'newer cipher', options: ['-keypbe', 'CAMELLIA-256-CBC'], oid: '1.2.392.200011.61.1.1.1.4' },
+    { what: 'MAC', options: ['-macalg', 'sha224'], oid: '2.16.840.1.101.3.4.2.4' },
+  ])('names the $what that keeps it from being read, whatever the password', async ({ options, oid }) => {
+    run('openssl', ...exported, ...options, '-passout', `pass:${PASSWORD}`, '-out', 'foreign.p12');
+    const error = `The file is protected in a way that this program doesn’t know: ${oid}`;
+    const expected = { success: false, type: 'PKCS12', error };
+    expect(await PKCS12.parse(base64('foreign.p12'), PASSWORD)).toMatchObject(expected);
   });
 
   it.each([
@@ -203,19 +221,25 @@ describe('a damaged or hostile file', () => {
       make: () => wrap(0x30, Buffer.alloc(2_000_000, '0500', 'hex')),
       error: FORMAT,
     },
-    { name: 'with two billion rounds for the MAC', make: () => slowDown(file), error: COUNT },
-    { name: 'with two billion rounds for a key', make: () => slowDown(withoutMac(file)), error: COUNT },
+    { name: 'with two billion rounds for the MAC', make: () => slowDown(file), type: 'PKCS12', error: COUNT },
+    {
+      name: 'with two billion rounds for a key',
+      make: () => slowDown(withoutMac(file)),
+      type: 'PKCS12',
+      error: COUNT,
+    },
     {
       name: 'with two billion rounds for an old key',
       make: () => slowDown(withoutMac(legacy)),
+      type: 'PKCS12',
       error: COUNT,
     },
-  ])('$name fails before it costs much time', async ({ make, error }) => {
+  ])('$name fails before it costs much time', async ({ make, type = '', error }) => {
     const datab64 = make().toString('base64');
     const start = process.cpuUsage();
     expect(await PKCS12.parse(datab64, PASSWORD)).toEqual({
       success: false,
-      type: '',
+      type,
       error,
       certs: [],
       pkcs8: '',

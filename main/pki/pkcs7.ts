@@ -2,22 +2,24 @@ import * as pkijs from 'pkijs';
 import type { ParseResult } from '../../common/certificate';
 import { Logger } from '../core/logger';
 import { Misc } from '../core/misc';
-import { Certificate } from './certificate';
-import { certificatesOf, fileToDer, parseContentInfo, parseSignedData } from './cms-structures';
+import type { Certificate } from './certificate';
+import { fileToDer, openMessage } from './cms-structures';
+import { decodeCertificate } from './decode-certificate';
 import { removeHeader } from './pem';
+import { readCertificates } from './read-certificates';
 
 const logger = Logger.getLogger('PKCS7');
 
 /** Certificate bundles (".p7b"): a CMS SignedData with certificates and without a signer. */
 export class PKCS7 {
   /** Takes the base64 of a DER or PEM file, or the PEM text itself. */
-  static parse(datab64: string): ParseResult<Certificate> {
+  static async parse(datab64: string): Promise<ParseResult<Certificate>> {
     try {
-      const signedData = parseSignedData(
-        parseContentInfo(fileToDer(datab64, /----BEGIN PKCS7-----/, removeHeader)),
-      );
-      if (!signedData.certificates) return { success: false, error: '', type: '', certs: [] };
-      const certs = certificatesOf(signedData).map(Certificate.convert);
+      const message = openMessage(fileToDer(datab64, /----BEGIN PKCS7-----/, removeHeader));
+      // Decoded only to refuse what is something else.
+      new pkijs.SignedData({ schema: message.contentInfo.content });
+      if (!message.certificates) return { success: false, error: '', type: '', certs: [] };
+      const certs = await readCertificates(message.certificates);
       logger.debug(
         `parse(): ${certs.filter(({ isCA }) => isCA).length} of ${certs.length} are CA certificates`,
       );
@@ -35,7 +37,7 @@ export class PKCS7 {
       version: 1,
       encapContentInfo: new pkijs.EncapsulatedContentInfo({ eContentType: pkijs.ContentInfo.DATA }),
       certificates: certificates.map((text) =>
-        pkijs.Certificate.fromBER(Misc.base64ToUint8Array(removeHeader(text))),
+        decodeCertificate(Misc.base64ToUint8Array(removeHeader(text))),
       ),
     });
     const contentInfo = new pkijs.ContentInfo({

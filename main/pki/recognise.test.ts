@@ -1,6 +1,8 @@
 import { beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import { issue, toDer } from '../../testbed/world/certificates';
+import { Certificate } from './certificate';
 import { connectGlckContainers, type GlckContainers } from './glck-containers';
+import { toPem } from './pem';
 import { PKCS7 } from './pkcs7';
 import { PKCS12 } from './pkcs12';
 import { parse } from './recognise';
@@ -37,6 +39,41 @@ it.each([
   const result = await parse(file(), 'secret');
   expect(result).toMatchObject({ success: true, error: '', type, pkcs8: pkcs8?.() ?? '' });
   expect(result.certs.map(({ pem }) => pem)).toEqual(certs.slice(0, count));
+});
+
+it.each([
+  { type: 'X509', make: async (many: string[]) => base64(many.map(toPem).join('')) },
+  { type: 'PKCS7', make: async (many: string[]) => PKCS7.generate(many) },
+  { type: 'PKCS12', make: async (many: string[]) => (await PKCS12.generate(key, 'secret', many))! },
+  {
+    type: 'GLCK',
+    make: async ([certificate, ...certificateChain]: string[]) => {
+      readGlck.mockResolvedValue({ certificate, certificateChain, privateKey: key });
+      return 'R0xDSw==';
+    },
+  },
+])('lets others have their turn between the certificates of a long $type', async ({ type, make }) => {
+  const file = await make(Array(30).fill(certs[0]));
+  let now = 0;
+  vi.spyOn(performance, 'now').mockImplementation(() => (now += 60_000));
+  let turn = 0;
+  const count = () => {
+    turn += 1;
+    next = setImmediate(count);
+  };
+  let next = setImmediate(count);
+  const { convert } = Certificate;
+  const turns = new Set<number>();
+  vi.spyOn(Certificate, 'convert').mockImplementation((certificate) => {
+    turns.add(turn);
+    return convert(certificate);
+  });
+  const result = await parse(file, 'secret');
+  clearImmediate(next);
+  vi.restoreAllMocks();
+  expect(result).toMatchObject({ success: true, type });
+  expect(result.certs).toHaveLength(30);
+  expect(turns.size).toBe(30);
 });
 
 it('recognises a GLCK container last, its own certificate first', async () => {

@@ -1,16 +1,12 @@
-import * as pkijs from 'pkijs';
 import { Misc } from '../core/misc';
 import { decodePEM } from './pem';
 
 /**
- * The certificates in a file, given as base64 of its bytes: a PEM text, the base64 of one DER certificate as
- * text, or one DER certificate. Fails when any of them is damaged.
+ * The DER of the certificates in a file, given as base64 of its bytes: a PEM text, the base64 of one DER certificate
+ * as text, or one DER certificate.
  */
-export function readX509File(datab64: string): pkijs.Certificate[] {
-  return certificateBytes(Misc.base64ToUint8Array(datab64)).map((der) => pkijs.Certificate.fromBER(der));
-}
-
-function certificateBytes(file: Uint8Array<ArrayBuffer>): Uint8Array<ArrayBuffer>[] {
+export function splitX509File(datab64: string): Uint8Array<ArrayBuffer>[] {
+  const file = Misc.base64ToUint8Array(datab64);
   // Other programs write names around the blocks of a PEM text, in any encoding. DER starts with a SEQUENCE.
   if (file[0] === 0x30 && !Misc.isAscii(file)) return [file];
   const text = Buffer.from(file).toString('latin1');

@@ -2,17 +2,18 @@ import * as pkijs from 'pkijs';
 import type { ParseResult } from '../../common/certificate';
 import { Logger } from '../core/logger';
 import { Misc } from '../core/misc';
-import { Certificate } from './certificate';
-import { readX509File } from './x509-file';
+import type { Certificate } from './certificate';
+import { readCertificates } from './read-certificates';
+import { splitX509File } from './x509-file';
 
 const logger = Logger.getLogger('X509');
 
 /** Reads files of X.509 certificates. */
 export class X509 {
   /** Takes the base64 of the file's bytes. `type` stays empty. */
-  static parse(datab64: string): ParseResult<Certificate> {
+  static async parse(datab64: string): Promise<ParseResult<Certificate>> {
     try {
-      const certs = readX509File(datab64).map(Certificate.convert);
+      const certs = await readCertificates(splitX509File(datab64));
       return { success: certs.length > 0, error: '', type: '', certs };
     } catch (error) {
       const text = Misc.getErrMsg(error);

@@ -8,6 +8,7 @@ import { t } from '../../locales';
 import { MLDSAVariant } from '../../pkcs11/keys/ml-dsa-keys';
 import { SLHDSAVariant } from '../../pkcs11/keys/slh-dsa-keys';
 import type { Certificate } from '../../pki/certificate';
+import { decodeCertificate } from '../../pki/decode-certificate';
 import {
   getDigestAlgoByOid,
   getSignAlgoByDigestForRSA,
@@ -140,7 +141,7 @@ export function verifyKeySignAlg(certificate: Certificate, token: BaseToken): vo
 function readSignatureAlgo({ signatureAlgorithm, pem }: Certificate): string {
   const name = getSignatureAlgoByOid(signatureAlgorithm);
   if (name !== 'RSASSAPSS') return name;
-  const { algorithmParams } = pkijs.Certificate.fromBER(Misc.base64ToUint8Array(pem)).signatureAlgorithm;
+  const { algorithmParams } = decodeCertificate(Misc.base64ToUint8Array(pem)).signatureAlgorithm;
   if (!algorithmParams) throw new Error('No algorithmParams found in certificate signature');
   const { hashAlgorithm } = new pkijs.RSASSAPSSParams({ schema: algorithmParams });
   return getSignAlgoByDigestForRSA(getDigestAlgoByOid(hashAlgorithm.algorithmId));

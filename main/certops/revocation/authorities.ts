@@ -2,7 +2,9 @@ import { rootCertificates } from 'node:tls';
 import * as pkijs from 'pkijs';
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
+import { startSlices } from '../../core/slices';
 import { isCA, isSelfSigned } from '../../pki/certificate-traits';
+import { decodeCertificate } from '../../pki/decode-certificate';
 import { id_AuthorityInfoAccess } from '../../pki/extension-oids';
 import { GeneralNameType } from '../../pki/general-name';
 import { decodePEM } from '../../pki/pem';
@@ -44,7 +46,7 @@ async function fetchCertificate(url: string): Promise<pkijs.Certificate | undefi
   try {
     const { data, body } = await download({ url });
     const [pem] = decodePEM(body, 'CERTIFICATE');
-    return pkijs.Certificate.fromBER(pem ?? new Uint8Array(data));
+    return decodeCertificate(pem ?? new Uint8Array(data));
   } catch (error) {
     log.warn(`fetchCertificate():No certificate at ${url}: ${Misc.getErrMsg(error)}`);
     return undefined;
@@ -77,26 +79,33 @@ export async function findAuthoritiesAbove(issuer: pkijs.Certificate): Promise<p
   const chain = [issuer];
   while (chain.length < MAX_AUTHORITIES) {
     const top = chain.at(-1)!;
-    const next = isSelfSigned(top) ? undefined : (findRoot(top) ?? (await fetchIssuer(top)));
+    const next = isSelfSigned(top) ? undefined : ((await findRoot(top)) ?? (await fetchIssuer(top)));
     if (!next) break;
     chain.push(next);
   }
   return chain.slice(1);
 }
 
-let roots: pkijs.Certificate[] | undefined;
+let roots: Promise<pkijs.Certificate[]> | undefined;
 
 /** Among the well-known ones that the runtime brings along. */
-function findRoot(certificate: pkijs.Certificate): pkijs.Certificate | undefined {
-  roots ??= rootCertificates.flatMap((pem) => {
+async function findRoot(certificate: pkijs.Certificate): Promise<pkijs.Certificate | undefined> {
+  roots ??= readRoots();
+  return (await roots).find((root) => isIssuedBy(certificate, root));
+}
+
+async function readRoots(): Promise<pkijs.Certificate[]> {
+  const pause = startSlices();
+  const found: pkijs.Certificate[] = [];
+  for (const pem of rootCertificates) {
+    await pause();
     try {
-      return pkijs.Certificate.fromBER(decodePEM(pem)[0]!);
+      found.push(decodeCertificate(decodePEM(pem)[0]!));
     } catch (error) {
-      log.warn(`findRoot():A built-in root can't be read: ${Misc.getErrMsg(error)}`);
-      return [];
+      log.warn(`readRoots():A built-in root can't be read: ${Misc.getErrMsg(error)}`);
     }
-  });
-  return roots.find((root) => isIssuedBy(certificate, root));
+  }
+  return found;
 }
 
 /** Whether one of the authorities has certified it, through `others` that came along if need be. */

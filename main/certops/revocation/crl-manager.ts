@@ -86,7 +86,8 @@ export class CRLManager extends Manager {
       }
       if (!isKept && isCurrent(crl)) this.keep(url, crl);
       // Who is in an outdated list has been revoked all the same; who isn't may have been since.
-      return findRevocation(crl, serial) ?? (isCurrent(crl) ? { source: 'CRL', result: 'good' } : undefined);
+      const revocation = await findRevocation(crl, serial);
+      return revocation ?? (isCurrent(crl) ? { source: 'CRL', result: 'good' } : undefined);
     } catch (error) {
       log.warn(`lookUp():No list from ${url}: ${Misc.getErrMsg(error)}`);
       return undefined;

@@ -1,6 +1,7 @@
 import * as asn1js from 'asn1js';
 import * as pkijs from 'pkijs';
 import type { RevocationResult } from '../../../common/revocation';
+import { startSlices } from '../../core/slices';
 import { toHex } from '../../pkcs11/keys/der';
 import { derElements } from '../../pki/der-elements';
 import { isSignedWith } from './authorities';
@@ -64,10 +65,12 @@ export function isSignedByIssuer(crl: Crl, issuer: pkijs.Certificate): boolean {
 }
 
 /** @param serial the content bytes of the serial number in lower-case hex */
-export function findRevocation(crl: Crl, serial: string): RevocationResult | undefined {
+export async function findRevocation(crl: Crl, serial: string): Promise<RevocationResult | undefined> {
   // Most lists don't name it, and a large one takes long to walk through.
   if (!Buffer.from(crl.revokedCertificates).includes(serial, 0, 'hex')) return undefined;
+  const pause = startSlices();
   for (const { der, content } of derElements(crl.revokedCertificates)) {
+    await pause();
     const [serialNumber] = derElements(content);
     if (!serialNumber || toHex(serialNumber.content) !== serial) continue;
     const { revocationDate, crlEntryExtensions } = pkijs.RevokedCertificate.fromBER(der);

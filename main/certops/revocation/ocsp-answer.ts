@@ -2,6 +2,8 @@ import * as asn1js from 'asn1js';
 import * as pkijs from 'pkijs';
 import type { RevocationResult } from '../../../common/revocation';
 import { cryptoEngine } from '../../pki/crypto-engine';
+import { decodeCertificate } from '../../pki/decode-certificate';
+import { derElements, joinElements } from '../../pki/der-elements';
 import { findAuthoritiesAbove, isCertifiedBy, isSignedWith } from './authorities';
 import { isCurrent } from './freshness';
 import { NONCE, type OcspQuestion } from './ocsp-question';
@@ -19,9 +21,25 @@ const MAX_AGE_MS = 24 * 60 * 60_000;
 
 /** Nothing when the responder refuses to answer. */
 export function readAnswer(der: Uint8Array): pkijs.BasicOCSPResponse | undefined {
-  const { responseStatus, responseBytes } = pkijs.OCSPResponse.fromBER(new Uint8Array(der));
+  const { result } = asn1js.fromBER(der, { parseEmbedded: false });
+  const { responseStatus, responseBytes } = new pkijs.OCSPResponse({ schema: result });
   if (responseStatus.valueBlock.valueDec !== SUCCESSFUL || !responseBytes) return undefined;
-  return pkijs.BasicOCSPResponse.fromBER(new Uint8Array(responseBytes.response.valueBlock.valueHexView));
+  const [response] = derElements(new Uint8Array(responseBytes.response.valueBlock.valueHexView));
+  const [signed, algorithm, signature, certificates] = response ? derElements(response.content) : [];
+  if (!signed || !algorithm || !signature) throw new Error('The bytes are no OCSP response');
+  const answer = pkijs.BasicOCSPResponse.fromBER(joinElements(signed.der, algorithm.der, signature.der));
+  answer.certs = certificates ? readFirst(certificates.content) : [];
+  return answer;
+}
+
+function readFirst(wrapped: Uint8Array<ArrayBuffer>): pkijs.Certificate[] {
+  const found: pkijs.Certificate[] = [];
+  const [list] = derElements(wrapped);
+  for (const { der } of list ? derElements(list.content) : []) {
+    if (found.length === MAX_CERTIFICATES) break;
+    found.push(decodeCertificate(der));
+  }
+  return found;
 }
 
 /**
@@ -35,7 +53,7 @@ export async function isAuthentic(
   const isSignedBy = (signer: pkijs.Certificate) =>
     isSignedWith(signer, answer.tbsResponseData.tbsView, answer.signature, answer.signatureAlgorithm);
   if (isSignedBy(issuer)) return true;
-  const certificates = (answer.certs ?? []).slice(0, MAX_CERTIFICATES);
+  const { certs: certificates = [] } = answer;
   for (const signer of certificates.filter(isResponder)) {
     if (!isSignedBy(signer)) continue;
     if (isCertifiedBy(signer, [issuer], certificates)) return true;

@@ -24,8 +24,8 @@ const service = () => CertMgmtService.getInstance();
 
 const noText = () => '';
 
-/** Reading a certificate takes milliseconds in which the program does nothing else: here are some hundred. */
-export const LONGEST_FILE = (256 * 1024 * 4) / 3;
+/** In base64. The longest lists of authorities have a quarter of it. */
+export const LONGEST_FILE = (4 * 1024 * 1024 * 4) / 3;
 const TOO_LONG = { success: false, error: 'The file is too long' } as const;
 
 /** Their files hold the private key too. */

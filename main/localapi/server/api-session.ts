@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { Request, Response } from 'express';
 import { type AnyReply, COMMAND_PATH } from '../../../common/commands';
 import { isRecord } from '../../../common/is-record';
@@ -87,7 +88,7 @@ export class APISession {
     sendText(
       res,
       result
-        ? { success: result.success, error: result.error, payload: this.toEnvelope(result) }
+        ? { success: result.success, error: result.error, payload: await this.toEnvelope(result) }
         : { success: false, error: t('error.api.response-encrypt-failed'), payload: '' },
     );
     extendLoginSessions();
@@ -137,14 +138,19 @@ export class APISession {
     }
   }
 
-  private toEnvelope(result: AnyReply): string {
+  /** A reply can have megabytes: others have their turn between the steps. */
+  private async toEnvelope(result: AnyReply): Promise<string> {
     const nonce = createNonce();
+    const text = JSON.stringify(result);
+    await nextTurn();
+    const payload = seal(this.keys!.serverEncryptKey, nonce, text);
+    await nextTurn();
     return JSON.stringify({
       id: randomUUID(),
       nonce: nonce.toString('base64'),
       created: new Date().toISOString(),
       algorithm: 'UNKNOWN',
-      payload: seal(this.keys!.serverEncryptKey, nonce, JSON.stringify(result)),
+      payload,
     });
   }
 }

@@ -21,6 +21,8 @@ export interface SavedZip {
 
 /** A small archive can hold gigabytes. No more of a CMS message would be read anyway. */
 const LONGEST_FILE = 256 * 1024 * 1024;
+/** It holds one certificate. */
+const LONGEST_PEM = 1024 * 1024;
 
 /** The end record alone, which an empty archive consists of. */
 const SMALLEST_ZIP_BYTES = 22;
@@ -28,7 +30,7 @@ const SMALLEST_ZIP_BYTES = 22;
 export async function readBundle(path: string): Promise<Bundle> {
   const { pem, p7m } = await withZip(await readFile(path), extractPemAndP7m);
   if (!pem || !p7m) throw invalid('Missing required PEM or P7M file in SMPB');
-  return { data: parseP7m(p7m), certificate: parsePem(pem) };
+  return { data: parseP7m(p7m), certificate: await parsePem(pem) };
 }
 
 export function findMatchingRecipient(
@@ -68,19 +70,21 @@ async function extractPemAndP7m(entries: Entry[]): Promise<{ pem?: string; p7m?:
       throw invalid(`Unknown file type in SMPB:${entry.filename}`);
     }
     if (extension === '.txt') continue;
-    found[extension === '.pem' ? 'pem' : 'p7m'] = (await unpack(entry)).toString('base64');
+    const isPem = extension === '.pem';
+    const content = await unpack(entry, isPem ? LONGEST_PEM : LONGEST_FILE);
+    found[isPem ? 'pem' : 'p7m'] = content.toString('base64');
   }
   return found;
 }
 
 /** Counts for itself: the size that an archive states can be a lie. */
-async function unpack(entry: FileEntry): Promise<Buffer> {
+async function unpack(entry: FileEntry, longest: number): Promise<Buffer> {
   const chunks: Uint8Array[] = [];
   let length = 0;
   const content = new WritableStream<Uint8Array>({
     write(chunk) {
       length += chunk.length;
-      if (length > LONGEST_FILE) throw invalid(`File too long in SMPB:${entry.filename}`);
+      if (length > longest) throw invalid(`File too long in SMPB:${entry.filename}`);
       chunks.push(chunk);
     },
   });
@@ -96,8 +100,8 @@ function parseP7m(datab64: string): ParsedEnvelopedData {
   }
 }
 
-function parsePem(datab64: string): Certificate {
-  const { certs, error } = X509.parse(datab64);
+async function parsePem(datab64: string): Promise<Certificate> {
+  const { certs, error } = await X509.parse(datab64);
   const [certificate] = certs;
   if (!certificate || certs.length > 1) throw invalid(`Failed to parse PEM certificate in SMPB: ${error}`);
   return certificate;

@@ -3,12 +3,13 @@ import type { Result } from '../../../common/result';
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
 import { t } from '../../locales';
-import { Certificate } from '../../pki/certificate';
+import type { Certificate } from '../../pki/certificate';
 import { glckContainers } from '../../pki/glck-containers';
 import { PKCS7 } from '../../pki/pkcs7';
 import { PKCS12 } from '../../pki/pkcs12';
+import { readCertificates } from '../../pki/read-certificates';
 import { X509 } from '../../pki/x509';
-import { readX509File } from '../../pki/x509-file';
+import { splitX509File } from '../../pki/x509-file';
 
 const log = Logger.getLogger('BaseToken');
 
@@ -51,9 +52,9 @@ async function readFile(format: string, datab64: string, password: string | unde
   };
   switch (format) {
     case 'X509':
-      return parsed(X509.parse(datab64));
+      return parsed(await X509.parse(datab64));
     case 'PKCS7':
-      return parsed(PKCS7.parse(datab64));
+      return parsed(await PKCS7.parse(datab64));
     case 'PKCS12':
     case 'GLCK':
       if (!password) throw new Error(t('error.password-required', { format }));
@@ -69,6 +70,6 @@ async function readContainer(datab64: string, password: string): Promise<Content
   const { certificate, certificateChain, privateKey } = await glckContainers.read(datab64, password);
   if (!certificate) throw new Error('No certificate data found in the given GLCK');
   if (!privateKey) throw new Error('No private key data found in the given GLCK');
-  const certs = [certificate, ...certificateChain].flatMap(readX509File).map(Certificate.convert);
+  const certs = await readCertificates([certificate, ...certificateChain].flatMap(splitX509File));
   return { certs, pkcs8: privateKey };
 }

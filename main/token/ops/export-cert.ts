@@ -1,4 +1,3 @@
-import * as pkijs from 'pkijs';
 import type { ExportResult } from '../../../common/token-results';
 import { CKR } from '../../../platform/cryptoki/constants';
 import { Pkcs11Error } from '../../../platform/cryptoki/error';
@@ -6,6 +5,7 @@ import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
 import { t } from '../../locales';
 import { Certificate } from '../../pki/certificate';
+import { decodeCertificate } from '../../pki/decode-certificate';
 import { glckContainers } from '../../pki/glck-containers';
 import { removeHeader, toPem } from '../../pki/pem';
 import { PKCS7 } from '../../pki/pkcs7';
@@ -32,7 +32,7 @@ export async function exportCert(
   log.info(`exportCert():${JSON.stringify(shown)}`);
   const { value: exported = '', error } = await runLocked(token, 'exportCert', async () => {
     const der = Misc.base64ToUint8Array(removeHeader(datab64));
-    const cert = Certificate.convert(pkijs.Certificate.fromBER(der));
+    const cert = Certificate.convert(decodeCertificate(der));
     const certs = [Misc.arrayBufferToBase64(der), ...authorities];
     const file = await writeFile(token, format, cert, certs, passwd, encAlgo);
     if (!file) throw new Error(t('error.export-failed'));

@@ -2,6 +2,7 @@ import type { ImportOptions, ImportResult } from '../../../common/token-results'
 import type { Session } from '../../../platform/cryptoki/session';
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
+import { startSlices } from '../../core/slices';
 import { t } from '../../locales';
 import type { Certificate } from '../../pki/certificate';
 import type { BaseToken } from '../base-token';
@@ -79,7 +80,9 @@ function openSession({ crypto }: BaseToken): Session {
 async function importCertificates(work: Import): Promise<boolean> {
   const { token, file, authorities } = work;
   let isInstalled = false;
+  const pause = startSlices();
   for (const certificate of file.eeCerts) {
+    await pause();
     const isThere = findCertificates(token.crypto!, certificate).length > 0;
     if (isThere && !token.areDuplicatesAllowed()) {
       assertWorkLeft(authorities);
@@ -136,7 +139,9 @@ async function importAuthorities(work: Import, isInstalled: boolean): Promise<st
     log.warn("importCert():Can't install CA certificates into current token");
     return '';
   }
+  const pause = startSlices();
   for (const authority of authorities) {
+    await pause();
     const { serial } = authority;
     try {
       // Not by the serial alone: each authority counts its own.

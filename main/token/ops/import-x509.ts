@@ -1,5 +1,4 @@
 import { ObjectIdentifier } from 'asn1js';
-import * as pkijs from 'pkijs';
 import { v4 as uuidv4 } from 'uuid';
 import { CKC, ObjectClass } from '../../../platform/cryptoki/constants';
 import type { Session } from '../../../platform/cryptoki/session';
@@ -14,6 +13,7 @@ import { MLDSAPublicKey } from '../../pkcs11/keys/ml-dsa-keys';
 import { RSAPublicKey } from '../../pkcs11/keys/rsa-keys';
 import { SLHDSAPublicKey } from '../../pkcs11/keys/slh-dsa-keys';
 import type { Certificate } from '../../pki/certificate';
+import { decodeCertificate } from '../../pki/decode-certificate';
 import { X509 } from '../../pki/x509';
 import type { BaseToken } from '../base-token';
 import { KEY_TYPES } from './unwrap-private-key';
@@ -32,7 +32,8 @@ export async function importX509Cert(
     log.error('importX509Cert():The given datab64 is empty');
     return false;
   }
-  const [certificate] = X509.parse(datab64).certs;
+  const { certs } = await X509.parse(datab64);
+  const [certificate] = certs;
   if (!certificate) return false;
   const uuid = uuidv4();
   // A YubiKey keeps the public key with its pair.
@@ -119,7 +120,7 @@ function createCertificate(
   uuid: string,
 ): boolean {
   const value = Misc.base64ToUint8Array(certificate.pem);
-  const { subject, serialNumber } = pkijs.Certificate.fromBER(value);
+  const { subject, serialNumber } = decodeCertificate(value);
   const template: AttributeTemplate = {
     class: ObjectClass.CERTIFICATE,
     certType: CKC.X_509,
