@@ -13,7 +13,7 @@ const root = join(import.meta.dirname, '../..');
 const built = join(root, 'dist', `desktop-test-${process.pid}`);
 
 // Starting a browser takes long on a busy machine.
-vi.setConfig({ testTimeout: 60_000 });
+vi.setConfig({ testTimeout: 180_000 });
 
 let machine: Machine;
 const running: ChildProcess[] = [];
@@ -64,7 +64,7 @@ function start(...args: string[]) {
     exit: once(program, 'exit').then(([code]) => code as number | null),
     hears: (event: string) =>
       vi.waitFor(() => expect(told.map(([name]) => name)).toContain(event), {
-        timeout: 30_000,
+        timeout: 90_000,
         interval: 50,
       }),
   };

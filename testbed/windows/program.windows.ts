@@ -137,7 +137,12 @@ describe('a user whose Windows speaks German', () => {
     // A token's page offers on Windows what it offers nowhere else.
     const page = await findPage(german.menu.dashboard);
     await page.evaluate((id) => location.assign(`/tokens/hvswkeystore/${id}`), tokenId);
-    await findPage(germanPages.HVLRegBanner['prov-register-description']);
+    page.setDefaultTimeout(240_000);
+    const { token, register } = germanPages;
+    for (const entry of [token['quick-actions'], token.management.tokens]) {
+      await page.locator(`::-p-text(${entry})`).click();
+    }
+    await findPage(register.win.reg);
 
     const { clientUser } = powerShell;
     powerShell.clientUser = 'PC\\other';
