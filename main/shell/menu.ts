@@ -99,8 +99,9 @@ export class DefaultMenu {
   }
 
   static async changeLang(langCode: string): Promise<void> {
-    startTranslator(langCode);
+    // First, for it fails on a full disk: the language then stays as it is everywhere.
     ConfigManager.getInstance().update({ setting: { locale: langCode } });
+    startTranslator(langCode);
     AppContext.getInstance().updateMenu();
     await IPCClient.send(IPCMessage.create('Menu', { type: 'I18n', event: 'Update', langCode }));
   }

@@ -196,6 +196,12 @@ describe('The running program', () => {
   it('speaks the language chosen in its menu, and tells the windows', async () => {
     expect(labels(desktop.trays[0]!.menu)).toEqual(['Dashboard', 'Update', 'Language', 'About', '-', 'Exit']);
     const window = await openDashboard();
+    vi.spyOn(ConfigManager.getInstance(), 'update').mockImplementationOnce(() => {
+      throw new Error('No space left on device');
+    });
+    await expect(click('Language', 'Deutsch')).rejects.toThrow('No space left');
+    context().updateMenu();
+    expect(labels(desktop.trays[0]!.menu)).toContain('Language');
     await click('Language', 'Deutsch');
     expect(labels(desktop.trays[0]!.menu)).toContain('Sprache');
     const news = window.sent.map(({ args }) => JSON.parse(String(args[0])));
