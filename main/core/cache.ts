@@ -103,9 +103,13 @@ export class BaseCache<T extends object = Record<string, unknown>> {
   /** Has exactly these from now on. Until then the former ones stay, and everybody else has his turn. */
   async replaceAll(objects: readonly (T & { id: string })[]): Promise<void> {
     const items = new Map<string, CachedItem<T>>();
+    await nextTurn();
     const giveWay = startSlices();
     for (const object of objects) {
-      items.set(object.id, toItem(object.id, object));
+      const item = toItem(object.id, object);
+      items.set(object.id, item);
+      // Whoever asked for them wants them all next.
+      this.read(item);
       await giveWay();
     }
     this.removeAll();

@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { setTimeout as delay } from 'node:timers/promises';
+import { setTimeout as delay, setImmediate as nextTurn } from 'node:timers/promises';
 import { maskSecrets, secretArguments } from '../../core/command-mask';
 import { ContextUtils } from '../../core/context-utils';
 import { libraryFolder } from '../../core/library-paths';
@@ -91,6 +91,8 @@ export class HvTlsClient {
     const result = await withBodyFile(data, (file) => this.run([...args, ...file]));
     // The host may have moved, or this computer into another network.
     if (!result.success) IpCache.remove(host);
+    // An answer of thousands of records has just been read.
+    await nextTurn();
     const body = processResult({ host, path, isVerbose: verbose }, result);
     log.debug(`req():LEAVE ${method} ${path}`);
     return body;
