@@ -79,6 +79,10 @@ export async function logIn(): Promise<void> {
 
 export const profileNamed = (name: string) => world.state.profiles.find((profile) => profile.name === name)!;
 
+/** The notices about enrollments from the profile. */
+export const noticesAbout = (name: string) =>
+  posted.filter(({ uniqueId }) => uniqueId === `EnrollCertAction-${profileNamed(name).id}`);
+
 /** The profile with another policy, for both sides. */
 export async function withPolicy(
   name: string,

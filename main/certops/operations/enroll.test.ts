@@ -13,9 +13,9 @@ import {
   foreignCertificate,
   holdings,
   logIn,
+  noticesAbout,
   plugIn,
   posted,
-  profileNamed,
   registry,
   reloadToken,
   signInOnce,
@@ -28,9 +28,7 @@ vi.mock(import('../../core/library-paths'), () => import('../../../testbed/harne
 signInOnce('mara');
 
 const noticesFor = (name: string) =>
-  posted
-    .filter(({ uniqueId }) => uniqueId === `EnrollCertAction-${profileNamed(name).id}`)
-    .map(({ titleId, messageParm }) => [titleId, messageParm?.error]);
+  noticesAbout(name).map(({ titleId, messageParm }) => [titleId, messageParm?.error]);
 
 const SUCCESS = ['notice.title.auto-enroll-success', undefined];
 

@@ -14,6 +14,7 @@ import {
   enroll,
   holdings,
   logIn,
+  noticesAbout,
   plugIn,
   posted,
   profileNamed,
@@ -31,10 +32,7 @@ signInOnce('tomas');
 const BY_HAND = 'Elliptic curve';
 const service = CertMgmtService.getInstance();
 const check = () => service.enrollCheck();
-const noticesOf = (name: string) =>
-  posted
-    .filter(({ uniqueId }) => uniqueId === `EnrollCertAction-${profileNamed(name).id}`)
-    .map(({ messageId }) => messageId);
+const noticesOf = (name: string) => noticesAbout(name).map(({ messageId }) => messageId);
 const ARRIVED = 'notice.msg.auto-enroll-success';
 const DELAYED = 'action.msg.issued-not-arrived';
 

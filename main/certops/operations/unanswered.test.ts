@@ -10,7 +10,7 @@ import { PINDialog } from '../../shell/pin-dialog';
 import type { BaseToken } from '../../token/base-token';
 import { tokenHooks } from '../../token/token-hooks';
 import { CertMgmtService } from '../cert-mgmt-service';
-import { logIn, plugIn, posted, profileNamed, signInOnce, withPolicy } from './computer.fixture';
+import { logIn, noticesAbout, plugIn, signInOnce, withPolicy } from './computer.fixture';
 
 vi.mock(import('../../core/library-paths'), () => import('../../../testbed/harness/library-folder'));
 signInOnce('mara');
@@ -20,8 +20,6 @@ const HOUR_MS = 3_600_000;
 const desktop = new RecordingDesktop();
 useDesktop(desktop);
 const onCard = { allowedKeyStores: [KeyStoreIds.ETOKEN] };
-const noticesAbout = (name: string) =>
-  posted.filter(({ uniqueId }) => uniqueId?.endsWith(profileNamed(name).id));
 let card: BaseToken;
 
 beforeEach(async () => {
