@@ -1,17 +1,9 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import {
-  mkdirSync,
-  mkdtempSync,
-  readFileSync,
-  readlinkSync,
-  realpathSync,
-  rmSync,
-  writeFileSync,
-} from 'node:fs';
-import { hostname, tmpdir } from 'node:os';
-import { dirname, join } from 'node:path';
+import { mkdtempSync, realpathSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import type { Browser, Page, Target } from 'puppeteer-core';
-import { preferredLanguages } from '../host';
+import { prepareProfile } from './browser-profile';
 import { findBrowsers, rootArguments } from './find-browser';
 import type { DesktopLog } from './types';
 
@@ -46,18 +38,6 @@ const ARGUMENTS = [
   '--proxy-server=http://127.0.0.1:1',
   '--proxy-bypass-list=<-loopback>',
 ];
-
-/**
- * The browser must never offer to keep a PIN or what was typed into a form, nor ask before a second download. Its
- * list of downloads would lie over the window.
- */
-const PREFERENCES = {
-  credentials_enable_service: false,
-  credentials_enable_autosignin: false,
-  profile: { password_manager_enabled: false, default_content_setting_values: { automatic_downloads: 1 } },
-  download_bubble: { partial_view_enabled: false },
-  autofill: { profile_enabled: false, credit_card_enabled: false },
-};
 
 export interface ChromiumOptions {
   /** The folder of the browser's profile, or nothing while another instance may be using it. */
@@ -171,12 +151,7 @@ export class Chromium {
     const { launch } = await import('puppeteer-core');
     await this.ending;
     const profile = this.options.profile() ?? this.createTemporaryProfile();
-    removeForeignLock(profile);
-    const languages = preferredLanguages().join();
-    setPreferences(join(profile, 'Default', 'Preferences'), {
-      ...PREFERENCES,
-      ...(languages && { intl: { selected_languages: languages } }),
-    });
+    prepareProfile(profile);
     const args = [...ARGUMENTS, `--user-data-dir=${profile}`, `--app=${BLANK_PAGE}`, ...rootArguments()];
     if (this.options.debuggingPort) args.push('--remote-debugging-port=0');
     // Forbidden to be steered, the browser starts and never answers.
@@ -300,32 +275,6 @@ async function pageOf(target: Target): Promise<Page> {
   const page = await target.page();
   if (!page) throw new Error('The window closed while it was opening');
   return page;
-}
-
-/**
- * After an unclean end and a new name of this computer the browser takes its own profile for one that another
- * computer uses, and asks. The profile is this program's alone.
- */
-function removeForeignLock(profile: string): void {
-  const lock = join(profile, 'SingletonLock');
-  try {
-    if (readlinkSync(lock).replace(/-\d+$/, '') !== hostname()) rmSync(lock);
-  } catch {
-    // There is none.
-  }
-}
-
-function setPreferences(file: string, preferences: object): void {
-  let stored: Record<string, unknown> = {};
-  try {
-    stored = JSON.parse(readFileSync(file, 'utf8'));
-  } catch {
-    mkdirSync(dirname(file), { recursive: true, mode: 0o700 });
-  }
-  for (const [name, value] of Object.entries(preferences)) {
-    stored[name] = typeof value === 'object' ? { ...(stored[name] as object), ...value } : value;
-  }
-  writeFileSync(file, JSON.stringify(stored), { mode: 0o600 });
 }
 
 function exited(child: ChildProcess | null): Promise<void> {
