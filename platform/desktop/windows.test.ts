@@ -94,6 +94,17 @@ describe('a window', () => {
     for (const window of opened.splice(0)) window.close();
   });
 
+  // The first test of all: later the program begins with the browser that has served it.
+  it('opens in the next browser when the first one may not be steered', async () => {
+    const forbidden = mkdtempSync(join(machine.home, 'forbidden-'));
+    writeFileSync(join(forbidden, 'chromium'), '#!/bin/sh\nexec sleep 100\n', { mode: 0o755 });
+    vi.stubEnv('PATH', `${forbidden}${delimiter}${process.env['PATH']}`);
+    const page = await pageOf(await open());
+    vi.unstubAllEnvs();
+    expect(await page.title()).toBe('Test window');
+    expect(log.warn).toHaveBeenCalledWith(expect.stringContaining(forbidden));
+  });
+
   it('shows the common page of the built folder under the title and in the size of the program', async () => {
     const page = await pageOf(await open({}, { target: 'pinpad', tokenLabel: 'a & b' }));
     expect(
@@ -233,16 +244,6 @@ describe('a window', () => {
     await closed;
     expect(log.warn).toHaveBeenCalledWith(expect.stringContaining('The browser ended'));
     expect(await (await pageOf(await open())).evaluate(() => document.title)).toBe('Test window');
-  });
-
-  it('opens in the next browser when the first one may not be steered', async () => {
-    const forbidden = mkdtempSync(join(machine.home, 'forbidden-'));
-    writeFileSync(join(forbidden, 'chromium'), '#!/bin/sh\nexec sleep 100\n', { mode: 0o755 });
-    vi.stubEnv('PATH', `${forbidden}${delimiter}${process.env['PATH']}`);
-    const page = await pageOf(await open());
-    vi.unstubAllEnvs();
-    expect(await page.title()).toBe('Test window');
-    expect(log.warn).toHaveBeenCalledWith(expect.stringContaining(forbidden));
   });
 
   it('opens again right after the last one has closed', async () => {
