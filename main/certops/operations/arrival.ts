@@ -1,7 +1,7 @@
 import * as pkijs from 'pkijs';
 import type { CertOpsResult } from '../../../common/cert-ops-result';
 import type { CertProfileRecord } from '../../../common/cert-profile';
-import { CertStatus } from '../../../common/enums';
+import { CertStatus, KeyStoreIds } from '../../../common/enums';
 import type { ImportOptions } from '../../../common/token-results';
 import type { IssuedCertificate } from '../../../common/web-service';
 import { Logger } from '../../core/logger';
@@ -57,10 +57,12 @@ export async function importIssued(
     if (!isOurs) throw refuse(t('error.private-key-not-found'));
   }
   let place = KeyPlace.find(token, profile);
-  if (place && certType !== 'PKCS12') {
-    // By now the user may have put a key of his own there, and its certificate would make room for this one.
-    place = await KeyPlace.findKeyOf(eeCerts[0], token);
-    if (!place) throw refuse(t('error.private-key-not-found'));
+  const [certificate] = eeCerts;
+  if (certType !== 'PKCS12' && certificate && (place || token.keyStoreId === KeyStoreIds.HVSWKS)) {
+    // By now the user may have restored a backup, or put a key of his own in the place of this one.
+    const key = await token.findKeyByCert('public', certificate);
+    if (!key) throw refuse(t('error.private-key-not-found'));
+    place &&= KeyPlace.ofKey(token, key);
   }
   if (place) {
     assertSameCard(token);

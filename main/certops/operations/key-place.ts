@@ -1,6 +1,7 @@
 import type { CertProfileRecord } from '../../../common/cert-profile';
 import { BaseCache } from '../../core/cache';
 import type { Crypto } from '../../pkcs11/crypto';
+import type { Key } from '../../pkcs11/keys/key';
 import type { Certificate } from '../../pki/certificate';
 import type { BaseToken } from '../../token/base-token';
 import { findKeys, readPlace } from '../../token/ops/keys-in-place';
@@ -42,14 +43,11 @@ export class KeyPlace {
     return slot === undefined ? undefined : new KeyPlace(token, slot);
   }
 
-  /** Where the certificate's key lies: the profile may name another place by now. */
-  static async findKeyOf(
-    certificate: Certificate | undefined,
-    token: BaseToken,
-  ): Promise<KeyPlace | undefined> {
-    const key = certificate && (await token.findKeyByCert('public', certificate));
-    const slot = key && findYubiKeySlot(key.mid);
-    return slot ? new KeyPlace(token, slot) : undefined;
+  /** Where the key lies: the profile may name another place by now. */
+  static ofKey(token: BaseToken, { mid }: Key): KeyPlace {
+    const slot = findYubiKeySlot(mid);
+    if (slot === undefined) throw new Error('Unknown Slot for YubiKey');
+    return new KeyPlace(token, slot);
   }
 
   /**
@@ -105,7 +103,15 @@ export class KeyPlace {
     const begun = begunKeys.get(this.id);
     if (begun?.purpose !== purpose) return false;
     const { publicKey, before } = begun;
-    return publicKey === undefined ? this.readKey() !== before : this.readKey() === publicKey;
+    if (publicKey !== undefined) return this.readKey() === publicKey;
+    // The program ended while it made the key. The user may have put his own there since.
+    return this.readKey() !== before && !this.hasCertificate();
+  }
+
+  /** Whether the key here has one, by the last listing. */
+  private hasCertificate(): boolean {
+    const place = this.objectId.toString('hex');
+    return [...this.token.certificates.values()].some(({ mid, publicKeyId }) => mid === place && publicKeyId);
   }
 }
 

@@ -56,6 +56,21 @@ async function sign(thumbprintSha256: string): Promise<string> {
   return (await yubiKey.sign(id, 'ecdsaWithSha256', 'ECDSA', 'SGVsbG8=')).error;
 }
 
+/** What the user does in the dashboard. */
+const importOwn = () =>
+  runFor({ kind: 'user' }, async () => {
+    const file = writePkcs12(makeKeyFiles('P-256', 'Own'));
+    const slot = { slot: YubiKeySlot.Authentication };
+    const imported = await yubiKey.importCert('PKCS12', file, PASSWORD, [], false, slot);
+    expect(imported).toMatchObject({ error: '' });
+  });
+
+async function signOwn(): Promise<string | undefined> {
+  await registry.load();
+  const own = registry.getAll().find((each) => each.getSubjectStr() === 'CN=Own');
+  return own && sign(own.thumbprintSha256);
+}
+
 describe('What the program does by itself', () => {
   it("leaves the user's own key where it is, and offers him the enrollment", async () => {
     expect(await enroll(OTHER, yubiKey.id)).toMatchObject({ error: '' });
@@ -116,13 +131,6 @@ describe('What the program does by itself', () => {
 
 describe('The key that the user imports stays, with its certificate, while the program enrolls by itself and', () => {
   let importing: Promise<void> | undefined;
-  const importOwn = () =>
-    runFor({ kind: 'user' }, async () => {
-      const file = writePkcs12(makeKeyFiles('P-256', 'Own'));
-      const slot = { slot: YubiKeySlot.Authentication };
-      const imported = await yubiKey.importCert('PKCS12', file, PASSWORD, [], false, slot);
-      expect(imported).toMatchObject({ error: '' });
-    });
   /** Has him import it right after the new key is made. */
   const importAfterKey = () => {
     const { fill } = KeyPlace.prototype;
@@ -160,10 +168,18 @@ describe('The key that the user imports stays, with its certificate, while the p
       await checkEnrollments();
     });
     await importing;
-    await registry.load();
-    const own = registry.getAll().find((each) => each.getSubjectStr() === 'CN=Own');
-    expect(own && (await sign(own.thumbprintSha256))).toBe('');
+    expect(await signOwn()).toBe('');
   });
+});
+
+it('leaves alone what the user has imported since the program ended while it made a key', async () => {
+  vi.spyOn(yubiKey, 'generate').mockRejectedValueOnce(new Error('The program has ended'));
+  await withPolicy(HARDWARE, AUTOMATIC, async () => {
+    await checkEnrollments();
+    await importOwn();
+    await checkEnrollments();
+  });
+  expect(await signOwn()).toBe('');
 });
 
 describe('A renewal, whose new key takes the place of the old one, succeeds at last', () => {
