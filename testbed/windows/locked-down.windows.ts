@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { cpSync, existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { cpSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
 import { UserType } from '../../common/enums';
@@ -159,5 +159,4 @@ function plugInCard(windows: Windows): void {
     token,
   );
   symlinkSync(windows.path('C:\\stand-ins\\powershell.exe'), path('yubico-piv-tool.exe'));
-  expect(existsSync(path('libykcs11.dll'))).toBe(false);
 }

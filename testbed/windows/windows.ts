@@ -43,7 +43,7 @@ export interface WindowsLanguage {
 }
 
 /** What the company has installed or forbidden, and what Wine lacks. */
-const PLAYED = ['tasklist', 'certutil', 'reg', 'msiexec'];
+const PLAYED = ['tasklist', 'certutil', 'reg'];
 
 /** A computer with Windows, on which the program is installed. Wine plays it. */
 export class Windows {
