@@ -1,6 +1,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 
-const SLICE_MS = 50;
+/** Whoever waits may need several turns, as a request of the local API does. */
+const SLICE_MS = 15;
 
 /** For long work: gives a function to await between two steps, which lets others have their turn now and then. */
 export function startSlices(): () => Promise<void> {
