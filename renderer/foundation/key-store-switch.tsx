@@ -35,7 +35,9 @@ export function KeyStoreNews() {
   const tell = useEffectEvent(async () => {
     const entry = sessionStorage.getItem(ENTRY);
     sessionStorage.removeItem(ENTRY);
-    if (entry) pushToast(describeSwitch(t, JSON.parse(entry), await client.getKeyStores().catch(() => [])));
+    if (!entry) return;
+    const keyStores = await client.getKeyStores().catch(() => undefined);
+    if (keyStores) pushToast(describeSwitch(t, JSON.parse(entry), keyStores));
   });
   useEffect(() => void tell(), []);
   return null;
