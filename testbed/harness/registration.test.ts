@@ -75,7 +75,7 @@ it('the document-signing agent brings, unlocks and removes credentials', async (
       keyStoreId: 'PWK',
     }),
   );
-  await user.page.locator('main .kit-card ::-p-text(Penwick Desktop Signer)').click();
+  await user.navigate('Penwick Desktop Signer');
   await user.press('Sync credentials');
   await user.readMessage('Credentials synced');
   const expectStatus = (...status: string[]) =>
