@@ -1,6 +1,7 @@
 import * as asn1js from 'asn1js';
 import * as pkijs from 'pkijs';
 import { Logger } from '../core/logger';
+import { startSlices } from '../core/slices';
 import { decodeCertificate } from './decode-certificate';
 import { derElements } from './der-elements';
 import { PbeCryptoEngine } from './pbe-engine';
@@ -28,15 +29,20 @@ export async function* readPkcs12(
   passwordText: string,
   encoding: PasswordEncoding,
 ): AsyncGenerator<Pkcs12Item> {
+  const pause = startSlices();
   const engine = new PbeCryptoEngine();
   engine.passwordEncoding = encoding;
   const password = new Uint8Array(Buffer.from(passwordText, encoding)).buffer;
   const contents = dataOf(pfx.authSafe);
   if (pfx.macData && !(await isMacValid(engine, pfx.macData, contents, password)))
     throw new WrongPasswordError();
+  await pause();
   const { safeContents } = read(pkijs.AuthenticatedSafe, decode(contents));
   for (const content of safeContents) {
-    for (const bag of splitBags(await open(engine, content, password))) {
+    const bags = await open(engine, content, password);
+    await pause();
+    for (const bag of splitBags(bags)) {
+      await pause();
       const { type, value } = readBag(bag);
       switch (type) {
         case KEY_BAG:

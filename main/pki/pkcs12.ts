@@ -3,7 +3,6 @@ import type { ParseResult } from '../../common/certificate';
 import { fewAtATime } from '../core/few-at-a-time';
 import { Logger } from '../core/logger';
 import { Misc } from '../core/misc';
-import { startSlices } from '../core/slices';
 import { t } from '../locales';
 import { Certificate } from './certificate';
 import { UnknownProtectionError } from './pbe-engine';
@@ -89,9 +88,7 @@ async function readWithPassword(pfx: PFX, password: string): Promise<KeyFileResu
 
 async function readAll(pfx: PFX, password: string, encoding: PasswordEncoding): Promise<KeyFileResult> {
   const result: KeyFileResult = { success: true, error: '', type: '', certs: [], pkcs8: '' };
-  const pause = startSlices();
   for await (const item of readPkcs12(pfx, password, encoding)) {
-    await pause();
     if ('pkcs8' in item) result.pkcs8 = Misc.arrayBufferToBase64(item.pkcs8);
     else result.certs.push(Certificate.convert(item.certificate));
   }

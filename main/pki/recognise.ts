@@ -1,6 +1,7 @@
 import type { CertificateFileFormat } from '../../common/certificate';
 import { Logger } from '../core/logger';
 import { Misc } from '../core/misc';
+import { startSlices } from '../core/slices';
 import type { Certificate } from './certificate';
 import { glckContainers } from './glck-containers';
 import { PKCS7 } from './pkcs7';
@@ -21,12 +22,16 @@ export async function parse(datab64: string, password?: string): Promise<KeyFile
 
 async function recognise(datab64: string, password: string | undefined): Promise<KeyFileResult> {
   if (!datab64) return failure('Bad Argument: Input is null');
+  // Each reader goes through the whole file.
+  const pause = startSlices();
   const x509 = await X509.parse(datab64);
   if (x509.success) return success('X509', x509.certs);
+  await pause();
   const pkcs7 = await PKCS7.parse(datab64);
   if (pkcs7.success) return success('PKCS7', pkcs7.certs);
   if (!password) return failure('Password not provided for PKCS12/GLCK or Unknown Format');
 
+  await pause();
   const pkcs12 = await PKCS12.parse(datab64, password);
   if (pkcs12.success) return success('PKCS12', pkcs12.certs, pkcs12.pkcs8);
   // It is such a file, and no GLCK container.
