@@ -67,5 +67,7 @@ export async function openCertificateFile(
   if (success) return { ...source, isVerified: true, certs };
   const reason = error.replace(/["']/g, '').toLowerCase();
   const isPasswordWrong = PASSWORD_ERRORS.some((marker) => reason.includes(marker));
-  throw new Error(t(isPasswordWrong ? 'import-cert.msg.pwd-invalid' : 'import-cert.msg.invalid-file'));
+  throw new Error(
+    isPasswordWrong ? t('import-cert.msg.pwd-invalid') : `${t('import-cert.msg.invalid-file')}: ${error}`,
+  );
 }
