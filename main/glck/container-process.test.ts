@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from 'node:fs';
+import { readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { build } from 'vite';
@@ -15,6 +15,7 @@ beforeAll(async () => {
   await build({ configFile, logLevel: 'warn', build: { outDir: folder } });
   // The program's folder is known by this file.
   writeFileSync(join(folder, 'package.json'), '{ "type": "module" }');
+  symlinkSync(join(import.meta.dirname, '../../node_modules'), join(folder, 'node_modules'));
 });
 
 it('reads and writes containers, and says what went wrong', async () => {

@@ -10,6 +10,6 @@ export default defineConfig({
     target: 'node20',
     sourcemap: true,
   },
-  // It starts for each container: one file loads in half the time.
-  ssr: { noExternal: true },
+  // It starts for each container: one file loads in half the time. A native module can't be part of it.
+  ssr: { noExternal: true, external: ['koffi'] },
 });
