@@ -104,7 +104,7 @@ describe('Signing out', () => {
       override: { path: '/api/v1/health', body: { status: 'DOWN' } },
       error: /health check/,
     },
-    { name: 'refuses', override: { path: '/api/v1/device/', status: 500 }, error: /status=500/ },
+    { name: 'refuses', override: { path: '/api/v1/device/', status: 500 }, error: /status 500/ },
   ])('fails when the web service $name, and the user stays signed in', async ({ override, error }) => {
     const { id } = await register('mara');
     world.overrides = [override];
