@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { extname, join, normalize } from 'node:path';
-import type { HTTPRequest, ResponseForRequest } from 'puppeteer-core';
+import type { CDPSession, Protocol } from 'puppeteer-core';
 
 /** The one origin of all windows. No server stands behind it: the main process answers each request itself. */
 export const ORIGIN = 'http://keyward.localhost';
@@ -32,27 +32,60 @@ export interface PageServer {
   onOutside(url: string): void;
 }
 
-export async function answer(request: HTTPRequest, server: PageServer): Promise<void> {
-  const url = new URL(request.url());
-  if (url.origin === ORIGIN) return request.respond(await respond(url.pathname, server));
-  if (url.protocol === 'data:' || url.protocol === 'blob:') return request.continue();
-  if (!request.isNavigationRequest() || request.frame()?.parentFrame()) return request.abort();
-  server.onOutside(url.href);
-  // "No content" leaves the window on the page that it shows.
-  return request.respond({ status: 204 });
+/**
+ * Answers every request of a page. Not by way of the library's own interception: its encoding of a long script takes
+ * longer than reading and sending it.
+ */
+export async function servePage(
+  session: CDPSession,
+  server: PageServer,
+  onFailure: (error: Error) => void,
+): Promise<void> {
+  const { frameTree } = await session.send('Page.getFrameTree');
+  session.on('Fetch.requestPaused', (paused) => {
+    answer(session, paused, frameTree.frame.id, server).catch(onFailure);
+  });
+  await session.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] });
 }
 
-async function respond(path: string, { pages, icon }: PageServer): Promise<Partial<ResponseForRequest>> {
+async function answer(
+  session: CDPSession,
+  { requestId, request, resourceType, frameId }: Protocol.Fetch.RequestPausedEvent,
+  mainFrameId: string,
+  server: PageServer,
+): Promise<void> {
+  const url = new URL(request.url);
+  if (url.origin === ORIGIN) {
+    const response = await respond(url.pathname, server);
+    await session.send('Fetch.fulfillRequest', { requestId, ...response });
+  } else if (url.protocol === 'data:' || url.protocol === 'blob:') {
+    await session.send('Fetch.continueRequest', { requestId });
+  } else if (resourceType !== 'Document' || frameId !== mainFrameId) {
+    await session.send('Fetch.failRequest', { requestId, errorReason: 'Failed' });
+  } else {
+    server.onOutside(url.href);
+    // "No content" leaves the window on the page that it shows.
+    await session.send('Fetch.fulfillRequest', { requestId, responseCode: 204 });
+  }
+}
+
+type Response = Omit<Protocol.Fetch.FulfillRequestRequest, 'requestId'>;
+
+async function respond(path: string, { pages, icon }: PageServer): Promise<Response> {
   try {
     const page = extname(path) === '' ? ENTRY_PAGE : normalize(decodeURIComponent(path));
     const file = path === '/favicon.ico' && icon ? icon : join(pages, page);
-    return {
-      status: 200,
-      contentType: CONTENT_TYPES[extname(file).toLowerCase()] ?? 'application/octet-stream',
-      headers: { 'cache-control': 'no-store' },
-      body: await readFile(file),
-    };
+    const contentType = CONTENT_TYPES[extname(file).toLowerCase()] ?? 'application/octet-stream';
+    return toResponse(200, contentType, await readFile(file));
   } catch {
-    return { status: 404, contentType: 'text/plain', body: `Not found: ${path}` };
+    return toResponse(404, 'text/plain', Buffer.from(`Not found: ${path}`));
   }
+}
+
+function toResponse(responseCode: number, contentType: string, body: Buffer): Response {
+  const responseHeaders = [
+    { name: 'content-type', value: contentType },
+    { name: 'cache-control', value: 'no-store' },
+  ];
+  return { responseCode, responseHeaders, body: body.toString('base64') };
 }

@@ -12,7 +12,7 @@ import type { ReceiveChannel } from '../../common/channels';
 import { type Platform, platform } from '../host';
 import { Emitter } from './events';
 import { type Messaging, parsePageMessage } from './messaging';
-import { answer, ORIGIN } from './page-server';
+import { ORIGIN, servePage } from './page-server';
 import type { NativeWindow } from './surface';
 import type { DesktopLog, DesktopWindow, WindowEvents, WindowOptions } from './types';
 
@@ -143,31 +143,30 @@ export class BrowserWindow extends Emitter<WindowEvents> implements DesktopWindo
     const { host, options } = this;
     const session = await page.createCDPSession();
     this.session = session;
-    // Escape would stop what loads, and leave the window an empty sheet.
-    await session.send('Input.setIgnoreInputEvents', { ignore: true });
     page.on('load', () => this.onLoad());
     page.on('error', (error) => this.emit('render-process-gone', { reason: error.message }));
-    page.on('request', (request) => {
-      answer(request, { pages: host.pages, icon: options.icon, onOutside: host.openOutside }).catch(
-        (error) => {
-          if (!this.isDestroyed) host.log.debug(`A page's request got no answer: ${error.message}`);
-        },
-      );
-    });
     const receivePart = joinTexts((text) => this.receive(text));
     session.on('Runtime.bindingCalled', ({ name, payload }) => {
       if (name === POST_FUNCTION) receivePart(payload);
     });
-    await session.send('Runtime.enable');
-    await session.send('Runtime.addBinding', { name: POST_FUNCTION });
-    await page.setRequestInterception(true);
-    await page.evaluateOnNewDocument(host.bridgeScript());
-    await page.evaluateOnNewDocument(poseAs, PLATFORM_NAMES[platform()]);
-    if (!options.devTools) await page.evaluateOnNewDocument(withoutBrowserTools);
-    if (host.assumeOnline) {
+    const server = { pages: host.pages, icon: options.icon, onOutside: host.openOutside };
+    // In this order, though none waits for the answer to the one before.
+    await Promise.all([
+      // Escape would stop what loads, and leave the window an empty sheet.
+      session.send('Input.setIgnoreInputEvents', { ignore: true }),
+      session.send('Runtime.enable'),
+      session.send('Runtime.addBinding', { name: POST_FUNCTION }),
+      servePage(session, server, (error) => {
+        if (!this.isDestroyed) host.log.debug(`A page's request got no answer: ${error.message}`);
+      }),
+      page.evaluateOnNewDocument(host.bridgeScript()),
+      page.evaluateOnNewDocument(poseAs, PLATFORM_NAMES[platform()]),
+      options.devTools ? undefined : page.evaluateOnNewDocument(withoutBrowserTools),
       // Only a positive throughput makes a page count as online.
-      await page.emulateNetworkConditions({ upload: 1e9, download: 1e9, latency: 0 });
-    }
+      host.assumeOnline
+        ? page.emulateNetworkConditions({ upload: 1e9, download: 1e9, latency: 0 })
+        : undefined,
+    ]);
     this.center();
   }
 
