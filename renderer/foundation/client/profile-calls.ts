@@ -1,6 +1,6 @@
 import { isWaitingForApproval } from '../../../common/cert-ops-result';
 import type { ScriptInfo } from '../../../common/cert-profile';
-import type { CommandParameter } from '../../../common/commands';
+import type { CommandParameter, CommandReply } from '../../../common/commands';
 import type { PostActionOptions } from '../../../common/post-action';
 import { toCertProfile } from '../records/cert-profile';
 import type { CommandRunner } from './command-runner';
@@ -37,9 +37,7 @@ export const profileCalls = (commands: CommandRunner) => ({
     tncAccepted = false,
   ) {
     const parameter = { operation, profileId, tokenId, csr, nvp: toPairs(nvp), tncAccepted };
-    const { success, error, result } = await commands.exchange('enroll', 'enroll', parameter);
-    if (success || (result && isWaitingForApproval(result))) return result;
-    throw new IPCException('enroll', error ?? '');
+    return readResult('enroll', await commands.exchange('enroll', 'enroll', parameter));
   },
 
   async renew(
@@ -53,7 +51,7 @@ export const profileCalls = (commands: CommandRunner) => ({
   ) {
     const pairs = nvp && toPairs(nvp);
     const parameter = { operation, profileId, tokenId, hksCertId, csr, tncAccepted, nvp: pairs };
-    return (await commands.run('renew', 'renew', parameter)).result;
+    return readResult('renew', await commands.exchange('renew', 'renew', parameter));
   },
 
   async recover(operation: Operation<'recover'>, profileId: string, tokenId: string, hksCertId: string) {
@@ -67,5 +65,11 @@ export const profileCalls = (commands: CommandRunner) => ({
   postscript: (tokenId: string, certId: string, scriptConfig: ScriptInfo, options?: PostActionOptions) =>
     commands.run('postscript', 'postscript', { tokenId, certId, scriptConfig, options }),
 });
+
+/** A request that somebody has to approve first is no failure. */
+function readResult(where: string, { success, error, result }: CommandReply<'enroll' | 'renew'>) {
+  if (success || (result && isWaitingForApproval(result))) return result;
+  throw new IPCException(where, error ?? '');
+}
 
 const toPairs = (map: ReadonlyMap<string, string> = new Map()) => JSON.stringify([...map]);

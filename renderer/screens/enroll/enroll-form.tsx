@@ -44,6 +44,8 @@ export function EnrollForm({ type, profiles, allowedTokens, hksCert }: EnrollFor
   const [typed, setTyped] = useState<ReadonlyMap<string, string>>(new Map());
   const [isSubmitted, setSubmitted] = useState(false);
   const [busyWith, setBusyWith] = useState<'operation' | 'sid'>();
+  /** What waits for approval. Until something is changed in the form, it would only be the same request again. */
+  const [sent, setSent] = useState<{ typed: typeof typed; tokenId: string }>();
   const [outcome, setOutcome] = useState<{ result: CertOpsResult; token: TokenDto }>();
 
   const isUninitialized = token?.status === 'UNINITIALIZED';
@@ -53,6 +55,7 @@ export function EnrollForm({ type, profiles, allowedTokens, hksCert }: EnrollFor
   );
   const errors = isSubmitted ? findFormErrors(fields, typed) : new Map<string, string>();
   const isReady =
+    !(sent?.typed === typed && sent.tokenId === token?.id) &&
     isCompatible &&
     terms.isAccepted &&
     token !== undefined &&
@@ -109,6 +112,7 @@ export function EnrollForm({ type, profiles, allowedTokens, hksCert }: EnrollFor
         tncAccepted: terms.isAccepted,
       });
       if (result && isWaitingForApproval(result)) {
+        setSent({ typed, tokenId: selectedToken.id });
         pushToast({ message: t('enroll.waits-for-approval') });
         return;
       }

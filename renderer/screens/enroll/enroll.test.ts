@@ -91,23 +91,40 @@ it('keeps everything locked until the terms are accepted, and offers them again'
   expect(window.asked('enroll').at(-1)?.parameter).toMatchObject({ tncAccepted: true });
 });
 
-it.each([
-  {
-    name: 'a request that somebody must approve first',
-    result: { success: false, status: 'PENDING', error: '' },
-    message: 'The request was submitted. The certificate can be fetched once somebody has approved it.',
-  },
-  {
-    name: 'a failure without a word',
-    result: { success: false, error: '' },
-    message: 'Enrollment failed with error "Unknown error"',
-  },
-])('keeps the form after $name', async ({ result, message }) => {
-  window.answers.enroll = { success: false, error: '', result };
+const WAITING = { success: false, error: '', result: { success: false, status: 'PENDING', error: '' } };
+const WAITS = 'The request was submitted. The certificate can be fetched once somebody has approved it.';
+
+it('sends a request that somebody must approve once, and another one after a change', async () => {
+  window.answers.enroll = WAITING;
+  await open('All fields');
+  await fill('subjDn-input-email-address', 'mara@example.com');
+  await waitUntilReady(true);
+  await page.click(SUBMIT);
+  await window.expectTexts('.toast', WAITS);
+  await waitUntilReady(false);
+  await page.focus('[id="subjDn-input-email-address"]');
+  await page.keyboard.press('Enter');
+  expect(window.asked('enroll')).toHaveLength(1);
+  await fill('subjDn-input-email-address', 'sales@example.com');
+  await waitUntilReady(true);
+});
+
+it('says of a renewal too that somebody must approve it', async () => {
+  const hksCerts = [{ id: 'c1', subjectMap: {}, status: 'VALID' }];
+  window.answers.certProfile = { certProfile: { ...find('Elliptic curve'), hksCerts } };
+  window.answers.renew = WAITING;
+  await open('Elliptic curve', '&type=renew&hksCertId=c1');
+  await waitUntilReady(true);
+  await page.click(SUBMIT);
+  await window.expectTexts('.toast', WAITS);
+});
+
+it('keeps the form after a failure without a word', async () => {
+  window.answers.enroll = { success: false, error: '', result: { success: false, error: '' } };
   await open('Elliptic curve');
   await waitUntilReady(true);
   await page.click(SUBMIT);
-  await window.expectTexts('.toast', message);
+  await window.expectTexts('.toast', 'Enrollment failed with error "Unknown error"');
   await waitUntilReady(true);
 });
 
