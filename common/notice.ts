@@ -1,4 +1,5 @@
 import { type ActionType, NoticeType } from './enums';
+import type { Result } from './result';
 import type { TextKey } from './text-key';
 
 /** Values for the placeholders of a translated text. */
@@ -71,6 +72,12 @@ export class Action extends Notice {
   actionTitleId?: TextKey;
   actionTitleParm?: TextParameters;
   actionTitle?: string;
+}
+
+/** How an action has ended. */
+export interface ActionResult extends Result {
+  /** What it asked for comes once somebody has approved it. */
+  isWaiting?: boolean;
 }
 
 /** The `uniqueId` of the action for one thing, such as a profile, certificate or job: it has one notice at most. */

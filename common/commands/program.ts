@@ -9,7 +9,7 @@ export interface ProgramCommands {
   /** Loads the dashboard's page anew. */
   reload: Command;
   /** Runs the action that a notice offers. Without a parameter it lists all actions. */
-  action: Command<{ id: string } | undefined, { actions?: Action[] }>;
+  action: Command<{ id: string } | undefined, { actions?: Action[]; isWaiting?: boolean }>;
   /** The password comes encrypted for the client that chose the nonce. */
   proxy: Command<{ nonce: string }, { proxySettings?: Omit<ProxySettings, 'source'> }>;
   localInfo: Command<{ localInfoType: 'SID' | 'DomainName' }, { info: string }>;

@@ -33,6 +33,8 @@ export class CertMgmtService extends Service {
   private static instance: CertMgmtService | undefined;
   /** The operation window, while the operation works that the user has begun there. */
   private busyDialog: DesktopWindow | undefined;
+  /** What the user asked for last comes once somebody has approved it. */
+  isWaiting = false;
   private readonly enrollments = new PeriodicCheck('EnrollCheck', () =>
     this.checkAlone(() => this.registry.enrollCheck()),
   );
@@ -237,8 +239,9 @@ export class CertMgmtService extends Service {
       const reply = await this.lock.acquire(this.name, () =>
         performStep(this, this.registry, type, parameter),
       );
+      if (reply.result) this.isWaiting = isWaitingForApproval(reply.result);
       // A request that waits for approval has done its part.
-      const isDone = reply.success || (reply.result && isWaitingForApproval(reply.result));
+      const isDone = reply.success || (reply.result && this.isWaiting);
       if (!isDone) this.actionStatus = ActionStatus.FAIL;
       else if (reply.result) this.actionStatus = ActionStatus.SUCCESS;
       else if (parameter?.operation === 'close') {

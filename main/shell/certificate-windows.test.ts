@@ -81,6 +81,17 @@ describe('The enrollment window', () => {
     expect(window!.loads).toHaveLength(2);
   });
 
+  it('has done its part with a request that somebody must approve', async () => {
+    const enroll = vi.spyOn(CertManager.getInstance(), 'enroll');
+    const parameter = { operation: 'enroll', profileId: 'p', tokenId: 't', nvp: new Map() };
+    for (const end of [{ status: 'PENDING' }, { success: true }]) {
+      await open();
+      enroll.mockResolvedValueOnce({ ...startResult('enroll', 't'), ...end });
+      await service.enroll(parameter);
+      expect([service.getActionStatus(), service.isWaiting]).toEqual(['SUCCESS', end.success !== true]);
+    }
+  });
+
   it('closed by the user cancels, but takes no success back', async () => {
     await open();
     expect(service.getActionStatus()).toBe('RUNNING');

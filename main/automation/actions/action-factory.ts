@@ -1,11 +1,10 @@
 import type { ActionType } from '../../../common/enums';
-import type { Action } from '../../../common/notice';
-import type { Result } from '../../../common/result';
+import type { Action, ActionResult } from '../../../common/notice';
 import { t } from '../../locales';
 
 /** An action that can be run. What `execute` throws counts as its failure. */
 export interface RunnableAction extends Action {
-  execute(): Promise<Result>;
+  execute(): Promise<ActionResult>;
   /** While it runs: brings the user back to where he is at work. */
   show?(): Promise<void> | void;
 }

@@ -125,6 +125,13 @@ describe('An action that leaves the work to the user', () => {
     expect(service.expired).toBe(expired);
   });
 
+  it('says that somebody has to approve the request', async () => {
+    const service = Object.assign(new BusyService(SUCCESS, 1_000), { isWaiting: true });
+    const answer = enroll(service).execute();
+    await vi.advanceTimersByTimeAsync(HOUR_MS);
+    expect(await answer).toEqual({ ...succeeded, isWaiting: true });
+  });
+
   it('does not wait for a window that did not open, or open one for nothing', async () => {
     const service = new BusyService(SUCCESS, 1_000);
     service.opening = failed('No window');

@@ -1,5 +1,5 @@
 import { ActionType } from '../../../common/enums';
-import { Action } from '../../../common/notice';
+import { Action, type ActionResult } from '../../../common/notice';
 import type { Result } from '../../../common/result';
 import { type CertificateOperation, runInWindow, showWindow } from './user-operation';
 
@@ -25,7 +25,7 @@ export class EnrollCertAction extends Action {
     this.#service = service;
   }
 
-  async execute(): Promise<Result> {
+  async execute(): Promise<ActionResult> {
     const { profileId } = this.actionParm;
     if (!profileId) return { success: false, error: 'profileId is not set' };
     const open = () => this.#service.enroll({ operation: 'open', profileId: String(profileId) });

@@ -1,4 +1,4 @@
-import { Action } from '../../../common/notice';
+import { Action, type ActionResult } from '../../../common/notice';
 import type { Result } from '../../../common/result';
 import { type CertificateOperation, runInWindow, showWindow } from './user-operation';
 
@@ -21,7 +21,7 @@ export abstract class RepeatAction<Operation extends 'renew' | 'recover'> extend
     this.#service = service;
   }
 
-  async execute(): Promise<Result> {
+  async execute(): Promise<ActionResult> {
     const { hksCertId, profileId } = this.actionParm;
     if (!hksCertId || !profileId) return { success: false, error: 'hksCertId or profileId is not set' };
     const page = {

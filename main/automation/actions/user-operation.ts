@@ -1,4 +1,5 @@
 import { ActionStatus } from '../../../common/enums';
+import type { ActionResult } from '../../../common/notice';
 import type { Result } from '../../../common/result';
 import type { TextKey } from '../../../common/text-key';
 import { CertManager } from '../../certops/cert-manager';
@@ -18,6 +19,8 @@ export interface UserOperation {
 export interface CertificateOperation extends UserOperation {
   /** The user has taken too long: the service is free for the next operation. */
   sessionTimeout(): void;
+  /** What was asked for last comes once somebody has approved it. */
+  readonly isWaiting?: boolean;
 }
 
 /** The sign-in service, as far as actions lead the user to the browser. */
@@ -44,7 +47,7 @@ export async function runInWindow(
   operation: 'enroll' | 'renew' | 'recover',
   service: CertificateOperation,
   open: () => Promise<Result>,
-): Promise<Result> {
+): Promise<ActionResult> {
   // Another page would take the place of the one that the user is filling in.
   if (service.getActionStatus() === ActionStatus.RUNNING) {
     showWindow();
@@ -54,7 +57,8 @@ export async function runInWindow(
   if (!success) return { success, error };
   const status = await waitForUser(service, CERTIFICATE_LIMIT_MS);
   if (status !== undefined) {
-    return toResult(status, `action.${operation}.error.fail`, `action.${operation}.cancelled`);
+    const result = toResult(status, `action.${operation}.error.fail`, `action.${operation}.cancelled`);
+    return { ...result, isWaiting: service.isWaiting };
   }
   service.sessionTimeout();
   return { success: false, error: t(`action.${operation}.error.action-timeout`) };

@@ -1,5 +1,5 @@
 import { NoticeType } from '../../../common/enums';
-import type { Result } from '../../../common/result';
+import type { ActionResult } from '../../../common/notice';
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
 import { ActionFactory, type RunnableAction } from '../actions/action-factory';
@@ -39,7 +39,7 @@ export class ActionManager {
     });
   }
 
-  execute(id: string): Promise<Result> {
+  execute(id: string): Promise<ActionResult> {
     return attempt('execute', { success: false, error: '' }, () => this.store.execute(id));
   }
 

@@ -1,8 +1,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { ActionType, NoticeType } from '../../../common/enums';
 import { IPCMessage } from '../../../common/ipc-message';
-import { Notice, type NoticeParameters } from '../../../common/notice';
-import type { Result } from '../../../common/result';
+import { type ActionResult, Notice, type NoticeParameters } from '../../../common/notice';
 import type { Cached } from '../../core/cache';
 import { CacheManager } from '../../core/cache-manager';
 import { Logger } from '../../core/logger';
@@ -120,7 +119,7 @@ export class NotifyManager extends CacheManager<StoredNotice> {
   }
 
   /** Runs the action of a notice. After a success the notice goes, unless its action can be run again. */
-  async execute(id: string): Promise<Result> {
+  async execute(id: string): Promise<ActionResult> {
     const notice = this.cache.get(id);
     if (notice?.type !== NoticeType.ActionRequired) {
       log.warn(`execute():${id} is no action, or settled`);
@@ -134,16 +133,17 @@ export class NotifyManager extends CacheManager<StoredNotice> {
       return { success: false, error: t('error.notification.action.in-progress') };
     }
     this.running.set(place, action);
-    const { success, error } = await action
+    const result: ActionResult = await action
       .execute()
       .catch((reason) => ({ success: false, error: Misc.getErrMsg(reason) }))
       .finally(() => this.running.delete(place));
+    const { success, error } = result;
     log.info(`execute():${action.actionName}: success=${success}, error=${error}`);
     // What has happened meanwhile can have withdrawn the notice, or put another one in its place.
     const kept = this.cache.get(id);
     if (kept && !success) this.store({ ...kept, isRead: true });
     else if (kept && !LASTING_ACTIONS.includes(action.actionName)) this.forget([{ id }]);
-    return { success, error };
+    return result;
   }
 
   sendOsNotification(notice: StoredNotice): void {

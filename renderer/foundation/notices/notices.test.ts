@@ -123,6 +123,11 @@ describe('the notifications', () => {
 describe('the action of a notice', () => {
   it.each([
     { name: 'EnrollCertAction', reply: {}, toasts: ['"Do a" completed.'] },
+    {
+      name: 'EnrollCertAction',
+      reply: { isWaiting: true },
+      toasts: ['The request was submitted. The certificate can be fetched once somebody has approved it.'],
+    },
     { name: 'RetryJobAction', reply: {}, toasts: ['Retrying job "RenewCheck".'] },
     { name: 'RunScriptsAction', reply: {}, toasts: [] },
     {

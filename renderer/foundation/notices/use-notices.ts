@@ -72,7 +72,8 @@ export function useNotices(): NoticesState {
       };
       tell('Info', t('notice.action-running', { actionTitle }), true);
       try {
-        await client.action(id);
+        const { isWaiting } = await client.action(id);
+        if (isWaiting) return tell('Info', t('enroll.waits-for-approval'));
         const isRetry = actionName === 'RetryJobAction';
         const { jobName } = actionParm;
         tell(
