@@ -5,6 +5,9 @@ import type { Result } from '../../../common/result';
 import { useDesktop } from '../../../platform/desktop';
 import { RecordingDesktop } from '../../../platform/desktop/recording';
 import { startTranslator } from '../../locales';
+import { Certificate } from '../../pki/certificate';
+import { connectCertificateRegistry } from '../../server/records/certificate-registry';
+import { type HksCert, HksCertManager } from '../../server/records/hks-cert-manager';
 import { ActionFactory } from '../actions/action-factory';
 import { ActionManager } from './action-manager';
 import { surface } from './notice-surface.fixture';
@@ -48,6 +51,21 @@ const ids = async () => (await store.getAll()).map(({ id }) => id);
 const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: 10_000, interval: 5 });
 
 describe('The store', () => {
+  it('withdraws the offer to recover a certificate once it is here again', async () => {
+    const records = ['here', 'lost'].map((id) => ({ id, thumbprintSha256: `of ${id}` }) as HksCert);
+    vi.spyOn(HksCertManager.getInstance(), 'getAll').mockResolvedValue(records);
+    connectCertificateRegistry({
+      getCertByThumbPrintSha256: (thumbprint) => (thumbprint === 'of here' ? new Certificate() : undefined),
+    });
+    for (const { id } of records) {
+      const uniqueId = `RecoverKeyAction-${id}`;
+      await store.notify(action({ id, uniqueId, actionParm: { hksCertId: id } }));
+    }
+    await store.notify(notice({ id: 'done', uniqueId: 'RecoverKeyAction-here too' }));
+    await store.periodic();
+    expect((await ids()).sort()).toEqual(['done', 'lost']);
+  });
+
   it('gives each matter one notice, and lists the newest first', async () => {
     await store.notify(notice({ id: 'other', uniqueId: 'EnrollCertAction-1', createdAt: 1 }));
     await store.notify(notice({ id: 'early', uniqueId: 'EnrollCertAction-12', createdAt: 2 }));
@@ -98,7 +116,7 @@ describe('The store', () => {
   it('does what it is told at once while an action runs, and brings back nothing that was withdrawn', async () => {
     let finish = (_result: Result) => {};
     execute.mockImplementationOnce(() => new Promise((resolve) => (finish = resolve)));
-    await store.notify(action({ id: 'a' }));
+    await store.notify(action({ id: 'a', createdAt: 1 }));
     await store.notify(notice({ id: 'b' }));
     const running = store.execute('a');
     store.setRead([{ id: 'b', isRead: true }]);

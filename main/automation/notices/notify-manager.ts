@@ -7,6 +7,8 @@ import { CacheManager } from '../../core/cache-manager';
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
 import { t } from '../../locales';
+import { certificateRegistry } from '../../server/records/certificate-registry';
+import { HksCertManager } from '../../server/records/hks-cert-manager';
 import { ActionFactory, type RunnableAction } from '../actions/action-factory';
 import { NoticeCache, type StoredNotice } from './notice-cache';
 import { noticeSurface } from './notice-surface';
@@ -186,6 +188,7 @@ export class NotifyManager extends CacheManager<StoredNotice> {
   /** Keeps the number of unread notices on the tray icon and the badge. */
   readonly periodic = async (): Promise<void> => {
     try {
+      await this.withdrawRecoveries();
       await noticeSurface.updateTrayIcon();
       await noticeSurface.updateBadge();
     } catch (error) {
@@ -205,6 +208,19 @@ export class NotifyManager extends CacheManager<StoredNotice> {
 
   protected override async refresh(): Promise<StoredNotice[]> {
     throw new Error('Method not implemented.');
+  }
+
+  /** Offers to recover a certificate are settled once it is here by another way, such as a restored backup. */
+  private async withdrawRecoveries(): Promise<void> {
+    const offers = await this.getByUniquePrefix(ActionType.RecoverKeyAction);
+    if (offers.length === 0) return;
+    const records = await HksCertManager.getInstance().getAll(false, false, false);
+    for (const { id, type, actionParm } of offers) {
+      const lost = records.find((record) => record.id === actionParm?.hksCertId);
+      const isHere = lost && certificateRegistry.getCertByThumbPrintSha256(lost.thumbprintSha256);
+      // The notice of a recovery that has succeeded bears the same name.
+      if (isHere && type === NoticeType.ActionRequired) this.remove(id);
+    }
   }
 
   private findReplaced(uniqueId: string): StoredNotice[] {
