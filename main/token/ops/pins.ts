@@ -3,6 +3,7 @@ import type { Result } from '../../../common/result';
 import type { TextKey } from '../../../common/text-key';
 import { CKR } from '../../../platform/cryptoki/constants';
 import { Pkcs11Error } from '../../../platform/cryptoki/error';
+import type { Session } from '../../../platform/cryptoki/session';
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
 import { t } from '../../locales';
@@ -122,21 +123,20 @@ function checkLength({ tokenInfo }: BaseToken, pin: string, textId: TextKey): st
 }
 
 async function setUserPin({ session }: Crypto, sopin: string, pin: string): Promise<void> {
-  const endLogin = () => {
-    try {
-      session.logout();
-    } catch (error) {
-      log.debug(`initToken():${error}`);
-    }
-  };
-  endLogin();
+  endLogin(session);
   await session.loginAsync(sopin, UserType.SO);
   try {
     await session.initPinAsync(pin);
-  } catch (error) {
-    endLogin();
-    throw error;
+  } finally {
+    endLogin(session);
   }
-  // The token has both PINs by now, whatever becomes of this login.
-  endLogin();
+}
+
+/** The token is initialised by then, whatever becomes of this login. */
+export function endLogin(session: Session): void {
+  try {
+    session.logout();
+  } catch (error) {
+    log.debug(`initToken():${error}`);
+  }
 }

@@ -2,12 +2,11 @@ import { UserType } from '../../../../common/enums';
 import type { Result } from '../../../../common/result';
 import type { TextKey } from '../../../../common/text-key';
 import type { ResetPinResult } from '../../../../common/token-results';
-import { CKR } from '../../../../platform/cryptoki/constants';
-import { Pkcs11Error } from '../../../../platform/cryptoki/error';
 import { Misc } from '../../../core/misc';
 import { t } from '../../../locales';
 import { runLocked } from '../../ops/locked-work';
 import { forgetLogin, withLoginTurn } from '../../ops/login';
+import { endLogin } from '../../ops/pins';
 import { failed, succeeded } from '../../outcome';
 import { assertSameCard } from '../../same-card';
 import { tokenHooks } from '../../token-hooks';
@@ -47,11 +46,7 @@ export async function initToken(token: YubiKey, sopin: string, pin: string, labe
     forgetLogin(token);
     await crypto.slot.initToken(sopin, label);
     crypto.open(true);
-    try {
-      crypto.session.logout();
-    } catch (failure) {
-      if (!(failure instanceof Pkcs11Error && failure.code === CKR.USER_NOT_LOGGED_IN)) throw failure;
-    }
+    endLogin(crypto.session);
     return true;
   };
   const { value: success = false, error } = await runLocked(token, 'initToken', () =>

@@ -42,12 +42,14 @@ export async function readCertificateFile(
   t: TFunction,
 ): Promise<CertificateFile> {
   if (!file.name.includes('.')) throw new Error(t('import-cert.msg.noextension'));
-  const format = FORMATS.get(Misc.getFileExtension(file.name).toLowerCase());
-  if (!format) throw new Error(t('import-cert.msg.unsupport'));
+  const named = FORMATS.get(Misc.getFileExtension(file.name).toLowerCase());
+  if (!named) throw new Error(t('import-cert.msg.unsupport'));
   if (file.size === 0) throw new Error(t('input.file-empty'));
   if (file.size > MAX_FILE_BYTES) throw new Error(t('import-cert.msg.filesize-exceed'));
+  const { success, type, certs, error } = await client.parseFile(await Misc.readFileAsBase64(file));
+  // What the file holds counts, whatever its name says.
+  const format = type || named;
   const hasPrivKey = hasPrivateKey(format);
-  const { success, certs, error } = await client.parseFile(await Misc.readFileAsBase64(file));
   // Such a file seldom opens without its password.
   if (!success && !hasPrivKey) throw new Error(`${t('import-cert.msg.invalid-file')}: ${error}`);
   return { file, format, hasPrivKey, isVerified: false, certs: success ? certs : [] };
@@ -60,11 +62,11 @@ export async function openCertificateFile(
   client: IPCClient,
   t: TFunction,
 ): Promise<CertificateFile> {
-  const { success, certs, error } = await client.parseFile(
+  const { success, type, certs, error } = await client.parseFile(
     await Misc.readFileAsBase64(source.file),
     password,
   );
-  if (success) return { ...source, isVerified: true, certs };
+  if (success) return { ...source, format: type || source.format, isVerified: true, certs };
   const reason = error.replace(/["']/g, '').toLowerCase();
   const isPasswordWrong = PASSWORD_ERRORS.some((marker) => reason.includes(marker));
   throw new Error(

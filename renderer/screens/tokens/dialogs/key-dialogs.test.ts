@@ -146,9 +146,9 @@ describe('importing certificates', () => {
     expect(sent('token')).toHaveLength(1);
   });
 
-  it('opens a file with its password first, and never shows or logs that', async () => {
+  it('opens a file with its password first, never shows or logs that, and imports what the file holds under any name', async () => {
     window.answers.parseFile = ({ password }: { password: string }) => {
-      if (password === 'right secret') return { certs: [alice, ca] };
+      if (password === 'right secret') return { type: 'GLCK', certs: [alice, ca] };
       throw new Error(`PKCS12: "Invalid 'password'"`);
     };
     window.answers.importCert = fail('The token is full');
@@ -172,7 +172,7 @@ describe('importing certificates', () => {
     await expectClosed();
     expect(sent('importCert')).toMatchObject([
       {
-        format: 'PKCS12',
+        format: 'GLCK',
         passwd: 'right secret',
         importCA: [ca.thumbprintSha256],
         extractable: true,
