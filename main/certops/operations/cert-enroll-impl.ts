@@ -2,6 +2,7 @@ import type { CertOpsResult } from '../../../common/cert-ops-result';
 import type { CertProfileRecord } from '../../../common/cert-profile';
 import { t } from '../../locales';
 import { CertOpsBase } from './cert-ops-base';
+import { CertRecoverImpl } from './cert-recover-impl';
 import { CertResumeImpl } from './cert-resume-impl';
 import { type EnrollChoice, enroll } from './enroll';
 import { checkProfiles } from './enroll-check';
@@ -11,9 +12,12 @@ import { getTargetToken } from './key-stores';
 export class CertEnrollImpl extends CertOpsBase {
   /** Throws when a profile can't be judged, or the web service can't be reached. */
   check(): Promise<void> {
-    const resumption = new CertResumeImpl(this.certMngr);
     return checkProfiles(this.certMngr, {
-      resumeMissing: (records) => resumption.resumeMissing(records),
+      fetchMissing: async (records) => {
+        const resumed = await new CertResumeImpl(this.certMngr).resumeMissing(records);
+        const recovered = await new CertRecoverImpl(this.certMngr).finishRecoveries(records, resumed);
+        return new Set([...resumed, ...recovered]);
+      },
       autoEnroll: (...run) => this.triggerAutoEnroll(...run),
     });
   }

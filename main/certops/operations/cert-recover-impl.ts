@@ -4,19 +4,29 @@ import { CertStatus } from '../../../common/enums';
 import { t } from '../../locales';
 import { getSubjDnStr } from '../../pki/names';
 import type { HksCert } from '../../server/records/hks-cert-manager';
+import type { BaseToken } from '../../token/base-token';
 import { certOpsHooks } from '../certops-hooks';
 import type { RepeatChoice } from '../types';
+import { finishRecoveries, isBegun } from './begun-recoveries';
 import { CertOpsBase } from './cert-ops-base';
-import { getTargetToken } from './key-stores';
 import { NOTHING_RAN, runPostActions } from './post-actions';
+import type { Records } from './profile-checks';
 import { recover } from './recover';
-import { checkRecoveries } from './recover-check';
+import { checkRecoveries, getLatestValidCertificate } from './recover-check';
 
 /** Brings back certificates whose keys the web service keeps. */
 export class CertRecoverImpl extends CertOpsBase {
   /** Throws when a profile can't be judged, or the web service can't be reached. */
   check(): Promise<void> {
     return checkRecoveries(this.certMngr, (...run) => this.triggerAutoRecover(...run));
+  }
+
+  /** Gives the ids of the records whose certificates the end of the program had kept from coming. */
+  finishRecoveries(records: Records, resumed: ReadonlySet<string>): Promise<string[]> {
+    return finishRecoveries(records, resumed, (profile, lost, token) => {
+      const all = records.certs.filter(({ certProfileId }) => certProfileId === profile.id);
+      return this.triggerAutoRecover(profile, lost, token, lost === getLatestValidCertificate(all));
+    });
   }
 
   recover(choice: RepeatChoice): Promise<CertOpsResult> {
@@ -26,11 +36,10 @@ export class CertRecoverImpl extends CertOpsBase {
   private async triggerAutoRecover(
     profile: CertProfileRecord,
     lost: HksCert,
-    keyStoreIds: readonly string[],
+    token: BaseToken,
     runsScripts: boolean,
   ): Promise<void> {
     const matter = { type: 'recover', profile, userId: lost.userId, existingCert: lost } as const;
-    const token = getTargetToken(keyStoreIds);
     const result = await this.runAutomatically(matter, {
       token,
       isIssued: true,
@@ -38,7 +47,10 @@ export class CertRecoverImpl extends CertOpsBase {
         asksEachTime
           ? t('pin-pad.auto-recover-info-msg-subj', { subject: getSubjDnStr(lost.subjectMap) })
           : t('pin-pad.auto-recover-info-msg'),
-      run: () => this.recover({ tokenId: token.id, profileId: profile.id, hksCertId: lost.id }),
+      run: async () => {
+        if (!isBegun(lost)) throw new Error('The user has tried it himself');
+        return this.recover({ tokenId: token.id, profileId: profile.id, hksCertId: lost.id });
+      },
     });
     const certificate = this.certMngr.get(result.certId, result.tokenId);
     if (result.success && certificate) {

@@ -21,7 +21,7 @@ type AutoEnroll = (
 
 interface Operations {
   /** Fetches what was issued before. Gives the ids of those records. */
-  resumeMissing(records: Records): Promise<ReadonlySet<string>>;
+  fetchMissing(records: Records): Promise<ReadonlySet<string>>;
   autoEnroll: AutoEnroll;
 }
 
@@ -31,10 +31,10 @@ interface Operations {
  */
 export async function checkProfiles(
   registry: CertManager,
-  { resumeMissing, autoEnroll }: Operations,
+  { fetchMissing, autoEnroll }: Operations,
 ): Promise<void> {
   const { profiles, certs, enrollments } = await readAllRecords(registry);
-  const resumed = await resumeMissing({ profiles, certs });
+  const fetched = await fetchMissing({ profiles, certs });
   const settings = await DeviceManager.getInstance().getUsableDeviceSettings();
   const getUsers = ({ deviceIds = [] }: CertProfileRecord) =>
     deviceIds.map((id) => settings.get(id)?.userId).filter((userId) => userId !== undefined);
@@ -48,7 +48,7 @@ export async function checkProfiles(
     // The latest request can be that of a renewal, and leaves the old certificate in use.
     if (last?.status !== EnrollStatus.ISSUED && certs.some((each) => isInUseHere(each, profile)))
       return false;
-    const isHere = cert !== undefined && (cert.hkwCert !== undefined || resumed.has(cert.id));
+    const isHere = cert !== undefined && (cert.hkwCert !== undefined || fetched.has(cert.id));
     if (!mayEnroll(profile, last?.status, cert?.status, isHere)) return false;
     return check(profile, getUsers(profile), autoEnroll);
   });

@@ -17,6 +17,8 @@ const KEY_ID_BYTES = 32;
 
 /** The request for the certificate of a new key. */
 export interface KeyRequest {
+  /** Gets the certificate. */
+  token: BaseToken;
   /** Base64 of the DER. */
   csr: string;
   /** CKA_ID of the key, in hex. Empty where the web service makes the key. */
@@ -71,6 +73,7 @@ export function toRequest(
   const place = KeyPlace.find(token, profile);
   const id = Buffer.from(keyId, 'hex');
   return {
+    token,
     csr,
     keyId,
     hasKey: () => keyId === '' || (place ? place.hasBegunKey() : hasKeys(token, id)),

@@ -1,3 +1,4 @@
+import { constants, publicEncrypt } from 'node:crypto';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import type { Cryptoki } from '../../../platform/cryptoki/types';
 import { signInAs, startService } from '../../../testbed/harness/computer';
@@ -40,6 +41,7 @@ async function start(end?: string) {
   const { connectNotices } = await import('../../core/notices');
   const { registerActions } = await import('../../automation/actions');
   const { ActionFactory } = await import('../../automation/actions/action-factory');
+  const { BaseCache } = await import('../../core/cache');
   const { CertMgmtService } = await import('../cert-mgmt-service');
   const { CertManager } = await import('../cert-manager');
   const { TokenManager } = await import('../../token/token-manager');
@@ -68,6 +70,10 @@ async function start(end?: string) {
         return result;
       };
     },
+  });
+  const { save } = BaseCache.prototype;
+  vi.spyOn(BaseCache.prototype, 'save').mockImplementation(function (this: typeof BaseCache.prototype) {
+    return !isOver && save.call(this);
   });
   const shell = ShellExec.getInstance();
   const runCmd = shell.runCmd.bind(shell);
@@ -125,3 +131,40 @@ it.each([
   const certificate = registry.getCertByThumbPrintSha256(inUse[0]!.record.thumbprintSha256)!;
   expect((await token.sign(certificate.id, 'ecdsaWithSha256', 'ECDSA', 'SGVsbG8=')).error).toBe('');
 });
+
+it.each([
+  { operation: 'enroll', end: '/api/v1/cert/issuance' },
+  { operation: 'recover', end: '/api/v1/cert/recovery' },
+  { operation: 'recover', end: 'C_CreateObject' },
+] as const)(
+  'a YubiKey gets the key that the web service keeps after the user\'s "$operation" was killed at $end',
+  async ({ operation, end }) => {
+    const profile = world.state.profiles.find(({ name }) => name === 'Email encryption')!;
+    for (const { policy } of world.state.profiles) policy.autoEnroll = false;
+    profile.policy.allowedKeyStores = ['ANY_HARDWARE'];
+    world.state.certificates = [];
+    world.state.enrollments = [];
+    plugInYubiKey();
+    const enroll = ({ token, registry }: Awaited<ReturnType<typeof start>>) =>
+      registry.enroll({ tokenId: token.id, profileId: profile.id, nvp: new Map() });
+    if (operation === 'recover') {
+      await enroll(await start());
+      plugInYubiKey();
+    }
+
+    const killed = await start(end);
+    const choice = { tokenId: killed.token.id, profileId: profile.id };
+    const [lost] = world.state.certificates;
+    void (lost ? killed.registry.recover({ ...choice, hksCertId: lost.record.id }) : enroll(killed));
+    await killed.ended;
+    const { service, registry, token } = await start();
+    await service.enrollCheck();
+
+    expect(world.state.certificates).toHaveLength(1);
+    const { cert: key, thumbprintSha256 } = world.state.certificates[0]!.record;
+    const secret = publicEncrypt({ key, padding: constants.RSA_PKCS1_PADDING }, Buffer.from('Hi'));
+    const { id } = registry.getCertByThumbPrintSha256(thumbprintSha256)!;
+    const { datab64 } = await token.decrypt(id, 'RSAES-PKCS1-v1_5', '', secret.toString('base64'));
+    expect(Buffer.from(datab64, 'base64').toString()).toBe('Hi');
+  },
+);

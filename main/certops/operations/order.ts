@@ -7,6 +7,7 @@ import { Misc } from '../../core/misc';
 import { csr2pem } from '../../pki/pem';
 import { RefusalError } from '../../server/client/refusal-error';
 import { HksCertManager } from '../../server/records/hks-cert-manager';
+import { beginRecovery } from './begun-recoveries';
 import type { KeyRequest } from './key-request';
 
 const log = Logger.getLogger('CertOpsBase');
@@ -25,7 +26,7 @@ interface Calls {
 export async function order(
   result: CertOpsResult,
   { policy }: CertProfileRecord,
-  { csr, discard }: KeyRequest,
+  { token, csr, discard }: KeyRequest,
   { request, issue }: Calls,
 ): Promise<IssuedCertificate | undefined> {
   result.csr = csr;
@@ -38,6 +39,8 @@ export async function order(
       if (ENDED.includes(enrollment.status)) await discard();
       return undefined;
     }
+    // Its key comes with it: here is none to which the certificate could still come.
+    if (policy.keyEscrowed && policy.hkwRecover?.enable) beginRecovery(token, enrollment.id);
     const issued = await issue(enrollment.id);
     if (!issued) throw new Error('Error during pickup certificate');
     result.certType = issued.certType;

@@ -2,10 +2,13 @@ import type { CertProfileRecord } from '../../../common/cert-profile';
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
 import type { HksCert } from '../../server/records/hks-cert-manager';
+import type { BaseToken } from '../../token/base-token';
 import type { CertManager } from '../cert-manager';
+import { beginRecovery, endRecovery } from './begun-recoveries';
 import {
   checkTokenStatus,
   getKSIdsFromProfile,
+  getTargetToken,
   isServedHere,
   isSoftwareKS,
   isTPMKeystore,
@@ -19,7 +22,7 @@ const log = Logger.getLogger('CertRecoverImpl');
 export type AutoRecover = (
   profile: CertProfileRecord,
   lost: HksCert,
-  keyStoreIds: readonly string[],
+  token: BaseToken,
   runsScripts: boolean,
 ) => Promise<void>;
 
@@ -49,17 +52,21 @@ async function check(
   if (notReady) return tell((matter) => postAttention(matter, notReady));
   if (isTooNew(profile)) return tell(postTooNew);
 
+  const token = getTargetToken(keyStoreIds);
+  const ids = lost.map(({ id }) => id);
+  beginRecovery(token, ...ids);
   const latest = getLatestValidCertificate(lost);
   for (const cert of lost) {
     try {
-      await autoRecover(profile, cert, keyStoreIds, cert === latest);
+      await autoRecover(profile, cert, token, cert === latest);
     } catch (error) {
       log.error(`check():${profile.name}: ${Misc.getErrMsg(error)}`);
     }
   }
+  endRecovery(...ids);
 }
 
-function getLatestValidCertificate(certs: readonly HksCert[]): HksCert | undefined {
+export function getLatestValidCertificate(certs: readonly HksCert[]): HksCert | undefined {
   const now = new Date();
   let latest: HksCert | undefined;
   for (const cert of certs) {

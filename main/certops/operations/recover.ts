@@ -8,17 +8,22 @@ import type { BaseToken } from '../../token/base-token';
 import type { CertManager } from '../cert-manager';
 import type { RepeatChoice } from '../types';
 import { findArrived, importIssued } from './arrival';
+import { beginRecovery, endRecovery } from './begun-recoveries';
 import { connect } from './connection';
 import { verifyKeySignAlg } from './key-algorithms';
 import { repeat } from './repeat';
 import { reportIn } from './report-in';
 import { stayLoggedIn } from './stay-logged-in';
 
-/** Brings back a certificate with the key that the web service keeps. Throws when there is no such token. */
+/**
+ * Brings back a certificate with the key that the web service keeps. Should the program end meanwhile, the next check
+ * goes on. Throws when there is no such token.
+ */
 export function recover(registry: CertManager, choice: RepeatChoice): Promise<CertOpsResult> {
   const { profileId, hksCertId } = choice;
-  return repeat('recover', choice, ({ token, profile, result }) =>
-    reportIn(result, async () => {
+  return repeat('recover', choice, async ({ token, profile, result }) => {
+    beginRecovery(token, hksCertId);
+    await reportIn(result, async () => {
       const client = await connect(profileId);
       await UserInfoManager.getInstance().getByAccountId(profile.accountId ?? '');
       await assertRecoverable(token, profile, hksCertId);
@@ -32,8 +37,10 @@ export function recover(registry: CertManager, choice: RepeatChoice): Promise<Ce
       });
       await findArrived(registry, token, result, issued.thumbprintSha256);
       result.success = true;
-    }),
-  );
+    });
+    endRecovery(hksCertId);
+    return result;
+  });
 }
 
 async function assertRecoverable(

@@ -4,8 +4,11 @@ import { CertStatus } from '../../../common/enums';
 import { decide, setCertificateStatus } from '../../../testbed/world/control';
 import { t } from '../../locales';
 import { Certificate } from '../../pki/certificate';
+import { deletedCerts } from '../../server/records/deleted-certs';
+import { TokenManager } from '../../token/token-manager';
 import { CertMgmtService } from '../cert-mgmt-service';
 import { certOpsHooks } from '../certops-hooks';
+import { beginRecovery } from './begun-recoveries';
 import {
   enroll,
   holdings,
@@ -65,6 +68,51 @@ describe('A key that the web service keeps', () => {
     const choice = { tokenId: token.id, profileId: profileNamed(MAIL).id, hksCertId };
     const { error } = await CertMgmtService.getInstance().recover({ operation: 'recover', ...choice });
     expect([error, posted]).toEqual(['', []]);
+  });
+
+  describe('whose recovery the end of the program has cut off', () => {
+    const enrollCheck = () => CertMgmtService.getInstance().enrollCheck();
+
+    /** As the program leaves it. */
+    async function cutOff(): Promise<string> {
+      await logIn();
+      const { certId } = await enroll(MAIL);
+      await token.deleteCert(certId);
+      const { id, thumbprintSha256 } = world.state.certificates[0]!.record;
+      beginRecovery(token, id);
+      return thumbprintSha256;
+    }
+
+    it('comes once its token is there again', async () => {
+      const thumbprint = await cutOff();
+      const { tokens } = TokenManager.getInstance();
+      tokens.delete(token.id);
+      await enrollCheck();
+      tokens.set(token.id, token);
+      expect(holdings().has(thumbprint)).toBe(false);
+      await enrollCheck();
+      expect(holdings().get(thumbprint)).toBe(true);
+      expect(posted.map(({ titleId }) => titleId)).toContain('notice.title.auto-recover-success');
+    });
+
+    it.each([
+      { name: 'has deleted it since', end: (thumbprint: string) => deletedCerts.add(thumbprint) },
+      {
+        name: 'has tried again and was refused',
+        async end() {
+          world.overrides = [{ path: '/api/v1/cert/recovery', status: 403 }];
+          const hksCertId = world.state.certificates[0]!.record.id;
+          const choice = { tokenId: token.id, profileId: profileNamed(MAIL).id, hksCertId };
+          expect(await registry.recover(choice)).toMatchObject({ success: false });
+          world.overrides = [];
+        },
+      },
+    ])('stays away when the user $name', async ({ end }) => {
+      const thumbprint = await cutOff();
+      await end(thumbprint);
+      await enrollCheck();
+      expect(holdings().has(thumbprint)).toBe(false);
+    });
   });
 
   it('comes back for each certificate, and the scripts run for the one that is still in use', async () => {

@@ -1,5 +1,6 @@
 import type { CertOpsResult } from '../../../common/cert-ops-result';
 import { Logger } from '../../core/logger';
+import { endRecovery } from './begun-recoveries';
 import { getErrorMessage } from './error-message';
 
 const log = Logger.getLogger('CertOpsBase');
@@ -12,5 +13,6 @@ export async function reportIn(result: CertOpsResult, work: () => Promise<void>)
     result.error = getErrorMessage(error);
     log.error(`${result.type}():${result.error}`);
   }
+  endRecovery(result.enrollmentId);
   return result;
 }

@@ -1,0 +1,68 @@
+import type { CertProfileRecord } from '../../../common/cert-profile';
+import { BaseCache } from '../../core/cache';
+import { Logger } from '../../core/logger';
+import { Misc } from '../../core/misc';
+import { deletedCerts } from '../../server/records/deleted-certs';
+import type { HksCert } from '../../server/records/hks-cert-manager';
+import type { BaseToken } from '../../token/base-token';
+import { TokenManager } from '../../token/token-manager';
+import type { Records } from './profile-checks';
+
+const log = Logger.getLogger('CertRecoverImpl');
+
+/** For tokens that are away meanwhile. */
+const LIFETIME_MS = 30 * 86_400_000;
+
+/**
+ * Certificates on their way with the keys that the web service keeps, by the id of its record or of the enrollment. What
+ * stays here was cut off by the end of the program.
+ */
+const begun = new BaseCache<{ tokenHash: string }>('begunRecoveries', LIFETIME_MS);
+
+export function beginRecovery({ hash: tokenHash }: BaseToken, ...ids: string[]): void {
+  for (const id of ids) begun.set(id, { tokenHash });
+  begun.save();
+}
+
+/** The certificate is here, or the user hears why it isn't. */
+export function endRecovery(...ids: string[]): void {
+  const known = ids.filter((id) => begun.get(id));
+  if (known.length === 0) return;
+  for (const id of known) begun.remove(id);
+  begun.save();
+}
+
+const find = ({ id, enrollmentId }: HksCert) => begun.get(id) ?? begun.get(enrollmentId);
+
+export const isBegun = (cert: HksCert): boolean => find(cert) !== null;
+
+/**
+ * Goes on with what was cut off, on the same token, once that is there. `resumed` are the ids of the records whose keys
+ * had come. Gives the ids of those that it has seen to.
+ */
+export async function finishRecoveries(
+  { profiles, certs }: Records,
+  resumed: ReadonlySet<string>,
+  autoRecover: (profile: CertProfileRecord, lost: HksCert, token: BaseToken) => Promise<void>,
+): Promise<string[]> {
+  const seenTo: string[] = [];
+  for (const cert of certs.filter(isBegun)) {
+    const profile = profiles.find(({ id }) => id === cert.certProfileId);
+    if (profile && isMissing(cert) && !resumed.has(cert.id)) {
+      const token = TokenManager.getInstance().getTokenByHash(find(cert)?.tokenHash ?? '');
+      if (!token) continue;
+      seenTo.push(cert.id);
+      try {
+        await autoRecover(profile, cert, token);
+      } catch (error) {
+        log.error(`finishRecoveries():${profile.name}: ${Misc.getErrMsg(error)}`);
+      }
+    }
+    endRecovery(cert.id, cert.enrollmentId);
+  }
+  return seenTo;
+}
+
+/** A YubiKey gets the certificate before its key. */
+const isMissing = ({ hkwCert, thumbprintSha256 }: HksCert) =>
+  !hkwCert?.publicKeyId && !deletedCerts.has(thumbprintSha256);
