@@ -18,12 +18,24 @@ export interface HksCert extends Omit<HksCertRecord, 'subjectMap' | 'hkwCert'> {
 type NameFields = 'subject' | 'issuer' | 'subjectMap' | 'issuerMap';
 export type LocalCert = Omit<CertificateRecord, NameFields> & Record<NameFields, NameMap>;
 
-/** Turns the names and user groups into maps. There can be thousands of certificates: each part is touched once. */
+/**
+ * Turns the names and user groups into maps. There can be thousands of certificates: each part is touched once. The web
+ * service leaves out what a profile has nothing to say of, such as the format of imported certificates.
+ */
 export function toCertProfile(record: CertProfileRecord): CertProfile {
-  const { allowedUserGroups, ...policy } = record.policy;
+  const { x509, policy }: Partial<CertProfileRecord> = record;
+  const { allowedUserGroups, ...rules } = policy ?? {};
   return {
     ...record,
-    policy: { ...policy, allowedUserGroups: allowedUserGroups && toMap(allowedUserGroups) },
+    x509: {
+      ...x509,
+      subject: x509?.subject ?? [],
+      extensions: (x509?.extensions ?? []).map((extension) => ({
+        ...extension,
+        value: extension.value ?? [],
+      })),
+    },
+    policy: { ...rules, allowedUserGroups: allowedUserGroups && toMap(allowedUserGroups) },
     hksCerts: record.hksCerts?.map(toHksCert),
   };
 }

@@ -1,8 +1,9 @@
-import { useContext, useEffect, useEffectEvent, useRef, useState } from 'react';
+import { useContext, useEffect, useEffectEvent, useState } from 'react';
 import { TokenRegStatus } from '../../../common/enums';
 import { PageLevelBanner, type PageLevelBannerProps } from '../../kit';
 import { IPCContext } from '../ipc-context';
 import { useScreenTools } from '../use-screen-tools';
+import { useSingleRun } from '../use-single-run';
 import { BannerLink } from './banner-link';
 import { componentSystem, REGISTRATION_STEPS, requestRegistration, requestStatus } from './registration';
 
@@ -18,7 +19,6 @@ export function HVLRegBanner({ tokenId, type = 'warning', onVisibilityChange }: 
   const { t, pushToast } = useScreenTools();
   const [status, setStatus] = useState<TokenRegStatus>();
   const [isInstalling, setInstalling] = useState(false);
-  const isRunning = useRef(false);
   const step = status && REGISTRATION_STEPS[status];
   const isVisible = step !== undefined && status !== TokenRegStatus.INSTALLED_LATEST;
 
@@ -37,13 +37,11 @@ export function HVLRegBanner({ tokenId, type = 'warning', onVisibilityChange }: 
   const reportVisibility = useEffectEvent((visible: boolean) => onVisibilityChange?.(visible));
   useEffect(() => reportVisibility(isVisible), [isVisible]);
 
-  if (!isVisible) return null;
   const component = componentSystem() === 'mac' ? 'token' : 'prov';
-  const operation = step.option === 'register' ? 'register' : 'upgrade';
+  const operation = step?.option === 'register' ? 'register' : 'upgrade';
 
-  const install = async () => {
-    if (isRunning.current) return;
-    isRunning.current = true;
+  const install = useSingleRun(async () => {
+    if (!step) return;
     setInstalling(true);
     const success = await requestRegistration(ipcInvoke, tokenId, step.option).catch(() => false);
     const outcome = `${operation === 'register' ? 'reg' : 'upg'}-${success ? 'success' : 'failed'}`;
@@ -52,10 +50,10 @@ export function HVLRegBanner({ tokenId, type = 'warning', onVisibilityChange }: 
       message: t(`HVLRegBanner.${component}-${outcome}`),
     });
     if (success) setStatus(TokenRegStatus.INSTALLED_LATEST);
-    isRunning.current = false;
     setInstalling(false);
-  };
+  });
 
+  if (!isVisible) return null;
   return (
     <PageLevelBanner
       bannerType={type}

@@ -86,6 +86,17 @@ it('names the token of each certificate and leads to it', async () => {
   await window.expectTexts('h1', exampleTokens[0]!.tokenInfo.label);
 });
 
+it('shows a certificate of a profile that says nothing of a format', async () => {
+  const { id, name, version } = profile!;
+  const certProfile = { id, name, version, isForImport: true, policy: {}, hksCerts: [issued] };
+  window.answers.certProfile = { certProfile };
+  await page.goto(`${window.origin}/certificate-profiles/issued-certificates/${id}`);
+  await (await page.waitForSelector('.tableRow'))!.hover();
+  await page.locator('.tableRow [aria-haspopup=menu]').click();
+  await page.locator('[role=menuitem]').click();
+  await window.expectTexts('.hkw-modal .map-data > div:first-child dd', 'CN="Mara", CN="M."');
+});
+
 it('leaves for the dashboard when the web service no longer knows this computer', async () => {
   window.answers.certProfile = { success: false, error: 'Sign in again', errorCode: 'UnauthorizedError' };
   await page.goto(`${window.origin}/certificate-profiles`);

@@ -5,6 +5,7 @@ import type { CertDto } from '../../foundation/records/cert-dto';
 import { currentPlatform } from '../../foundation/scripts/post-action-runs';
 import { traced } from '../../foundation/traced';
 import { useScreenTools } from '../../foundation/use-screen-tools';
+import { useSingleRun } from '../../foundation/use-single-run';
 import { DropdownSelect } from '../../foundation/widgets';
 import { Button, Input } from '../../kit';
 import './script-runner.css';
@@ -34,7 +35,7 @@ export default function ScriptRunner() {
   });
   useEffect(() => load(), []);
 
-  const onClickRunScript = traced('ScriptRunner.onClickRunScript', async () => {
+  const runScript = traced('ScriptRunner.onClickRunScript', async () => {
     try {
       if (!selectedCert) throw new Error('No certificate selected');
       if (scriptBody.trim() === '') throw new Error('Script body cannot be empty');
@@ -55,6 +56,7 @@ export default function ScriptRunner() {
       pushToast({ type: 'Error', message: error });
     }
   });
+  const onClickRunScript = useSingleRun(runScript);
 
   return (
     <form

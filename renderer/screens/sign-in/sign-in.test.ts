@@ -33,22 +33,23 @@ it('sends nothing before host and account are complete, and says what is missing
   await waitUntilEnabled(true);
 });
 
-it('starts the sign-in, and keeps what was typed when that fails', async () => {
+it('starts the sign-in once, also after two clicks, and keeps what was typed when that fails', async () => {
   window.answers.signin = () => {
     throw new Error('User is already signed in');
   };
   await page.click(SUBMIT);
   await window.expectTexts('.toast', 'User is already signed in');
   await page.click('.toast button');
-  window.answers.signin = {};
-  await page.click(SUBMIT);
+  let answer = (_reply: object) => {};
+  window.answers.signin = () => new Promise<object>((resolve) => (answer = resolve));
+  window.requests.length = 0;
+  await page.click(SUBMIT, { count: 2 });
+  await soon(() => expect(window.asked('signin')).not.toEqual([]));
+  answer({});
   await window.expectTexts('.toast', 'Opening default browser to sign in...');
-  expect(window.asked('signin').at(-1)?.parameter).toEqual({
-    type: 'sso',
-    hostUrl: 'https://keyward.example',
-    systemType: 'HVNEXUS',
-    accountId: 'example',
-  });
+  expect(window.asked('signin').map(({ parameter }) => parameter)).toEqual([
+    { type: 'sso', hostUrl: 'https://keyward.example', systemType: 'HVNEXUS', accountId: 'example' },
+  ]);
 });
 
 it('shows what the administrator has set, for reading only', async () => {

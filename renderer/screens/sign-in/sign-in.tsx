@@ -1,8 +1,9 @@
-import { type FormEvent, useContext, useState } from 'react';
+import { useContext, useState } from 'react';
 import { SystemType } from '../../../common/enums';
 import { SIGN_IN_HOST } from '../../../common/sign-in-host';
 import { AppContext } from '../../foundation/app-context';
 import { useScreenTools } from '../../foundation/use-screen-tools';
+import { useSingleRun } from '../../foundation/use-single-run';
 import { Form, FormGroup, Input, SubmitButton } from '../../kit';
 
 /** Starts a sign-in, which goes on in the browser. Its end brings the window to the dashboard. */
@@ -23,8 +24,7 @@ export default function SignIn() {
   };
   const checkAccount = () => (account.trim() === '' ? t('sign-in.acct-id-required') : '');
 
-  const submit = async (event: FormEvent) => {
-    event.preventDefault();
+  const submit = useSingleRun(async () => {
     try {
       const { url } = await client.signin('sso', host.trim(), SystemType.HVNEXUS, account.trim());
       // With an address, the main process itself shows that the browser didn't open.
@@ -32,13 +32,18 @@ export default function SignIn() {
     } catch (error) {
       pushToast({ type: 'Error', message: error });
     }
-  };
+  });
 
   return (
     <>
       <h1>{t('sign-in.title')}</h1>
       {preset?.description && <p>{preset.description}</p>}
-      <Form onSubmit={(event) => void submit(event)}>
+      <Form
+        onSubmit={(event) => {
+          event.preventDefault();
+          void submit();
+        }}
+      >
         <FormGroup>
           <Input
             name="host"
