@@ -10,6 +10,7 @@ export interface WindowRequests {
   Dashboard:
     | { parameter: { type: 'Command'; command: string }; data: CommandAnswer }
     | Request<'Window', 'FinishLoad'>
+    | Request<'Window', 'EndCheck', { checkId: string }>
     | Request<'Config', 'Get', object, PartialConfiguration>
     | Request<'Config', 'Export', object, object>
     | Request<'Config', 'Update', { config: ConfigurationUpdate }>
@@ -25,7 +26,7 @@ export interface WindowRequests {
     | TokenRequest<'RegisterToken', { regType: RegistrationOption }, Result>
     | TokenRequest<'ReloadTokenCerts'>
     | TokenRequest<'GetSupportedKeyAlgo', object, string[]>
-    | TokenRequest<'GetCertStatus', { certThumbPrint: string }, CertStatusResult>;
+    | TokenRequest<'GetCertStatus', { certThumbPrint: string; checkId: string }, CertStatusResult>;
   EnrollWindow: Request<'Window', 'Resize', { width?: number; height?: number }>;
   TncWindow: Request<'Tnc', 'AcceptDecline', { tncAccepted: boolean }>;
 }

@@ -1,4 +1,5 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
+import type { DesktopWindow } from '../../platform/desktop/types';
 
 /** On whose behalf the program works. */
 export interface Caller {
@@ -15,6 +16,10 @@ export interface Caller {
   readonly replaceable?: string;
   /** Aborted when nobody waits for the answer any more. */
   readonly gone?: AbortSignal;
+  /** Aborted when even a request that is under way shall end. Only for work that changes nothing. */
+  readonly stop?: AbortSignal;
+  /** In which the user asks. */
+  readonly window?: DesktopWindow;
   /** The tokens that lay in their places when the request came: by token id, their hashes. */
   readonly places?: ReadonlyMap<string, string>;
 }

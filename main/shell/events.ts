@@ -54,8 +54,8 @@ export function registerEvents(): void {
   app.listen('main', (message) => IPCClient.recv(message));
   app.listen('netstat', (status) => log.debug(`IPC-RECV(netstat):${status}`));
   app.handle('postscripts', (tokenId) => PostActionManager.getInstance().getCachesOfToken(tokenId));
-  app.handle('main', (message) => {
+  app.handle('main', (message, window) => {
     if (message === undefined || message === null) throw new Error('Argument not found');
-    return IPCClient.invk(message);
+    return IPCClient.invk(message, window);
   });
 }

@@ -78,12 +78,12 @@ export class IPCClient {
     await IPCClient.getInstance().queue.enqueue(message);
   }
 
-  static async invk(message: unknown): Promise<IPCReply> {
+  static async invk(message: unknown, window?: DesktopWindow): Promise<IPCReply> {
     if (log.isSillyEnabled()) log.silly(`invk():${toLogText(message)}`);
-    return IPCClient.exec(message as IPCRequest);
+    return IPCClient.exec(message as IPCRequest, window);
   }
 
-  static async exec(message: IPCRequest): Promise<IPCReply> {
+  static async exec(message: IPCRequest, window?: DesktopWindow): Promise<IPCReply> {
     const { requests } = IPCClient.getInstance();
     const Request = requests.get(`${message.from} ${message.parameter?.type}`);
     if (!Request) {
@@ -93,6 +93,6 @@ export class IPCClient {
     }
     // Windows are opened and loaded on behalf of others too.
     const places = TokenManager.getInstance().getPlaces();
-    return runFor({ kind: 'user', places }, () => new Request(message).run());
+    return runFor({ kind: 'user', places, window }, () => new Request(message).run());
   }
 }

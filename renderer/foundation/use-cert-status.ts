@@ -9,11 +9,13 @@ export function useCertStatus(tokenId: string, certThumbPrint: string) {
   const [state, setState] = useState<{ status?: CertStatusResult; isLoading: boolean }>({ isLoading: true });
   useEffect(() => {
     let isWanted = true;
+    const checkId = crypto.randomUUID();
     setState({ isLoading: true });
     const request = IPCMessage.create('Dashboard', {
       ...aboutToken(tokenId),
       event: 'GetCertStatus',
       certThumbPrint,
+      checkId,
     });
     ipcInvoke(request)
       .then(({ data }) => data)
@@ -23,6 +25,9 @@ export function useCertStatus(tokenId: string, certThumbPrint: string) {
       });
     return () => {
       isWanted = false;
+      // Else the next check would wait until this one's servers have answered.
+      const end = IPCMessage.create('Dashboard', { type: 'Window', event: 'EndCheck', checkId });
+      ipcInvoke(end).catch(() => undefined);
     };
   }, [ipcInvoke, tokenId, certThumbPrint]);
   return state;

@@ -40,6 +40,8 @@ export interface FetchRequest {
   redirects?: NetRequest['redirects'];
   /** Fails when a page for people comes: hotels and the like put theirs in the place of every answer. */
   isForData?: boolean;
+  /** Ends the request before its time. */
+  signal?: AbortSignal;
 }
 
 export interface FetchResponse {
@@ -135,13 +137,14 @@ export class NetworkManager extends Manager {
 
   private async send(request: FetchRequest): Promise<FetchResponse> {
     const { url, method = 'GET', headers = {}, body, timeout = 0, maxBytes, redirects, isForData } = request;
+    const { signal } = request;
     log.debug(`fetch():url=${url}`);
     const limit = new WaitLimit(timeout);
     try {
       const response = await defaultSession.request({
         url,
         method,
-        signal: limit.signal,
+        signal: signal ? AbortSignal.any([signal, limit.signal]) : limit.signal,
         onLogin: answerProxy(),
         redirects,
         ...encodeBody(headers, body),

@@ -1,5 +1,6 @@
 import { existsSync, readFileSync, statSync } from 'node:fs';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { goOn } from '../../core/caller';
 import { libraryFolder } from '../../core/library-paths';
 import { type CmdResponse, ShellExec } from '../../core/shell-exec';
 import { watchLog } from '../../token/log.fixture';
@@ -69,6 +70,16 @@ it('leaves a name that only the proxy knows to the proxy', async () => {
   await new HvTlsClient({ host, proxy }).get('/', headers);
   expect(runCmd.mock.lastCall![0].slice(1, 5)).toEqual(['--host', host, '--ip', host]);
   await expect(new HvTlsClient({ host }).get('/', headers)).rejects.toThrow('ENOTFOUND');
+});
+
+it('lets its caller end the program', async () => {
+  const control = new AbortController();
+  runCmd.mockImplementationOnce(async (_, { options } = {}) => {
+    control.abort();
+    return options?.abort?.aborted ? { success: false, error: 'ended', stdout: '' } : respond('200', '[]');
+  });
+  const call = goOn({ stop: control.signal }, () => new HvTlsClient({ host: 'localhost' }).get('/', headers));
+  await expect(call).rejects.toThrow('ended');
 });
 
 it.each([

@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as delay, setImmediate as nextTurn } from 'node:timers/promises';
+import { currentCaller } from '../../core/caller';
 import { maskSecrets, secretArguments } from '../../core/command-mask';
 import { ContextUtils } from '../../core/context-utils';
 import { libraryFolder } from '../../core/library-paths';
@@ -109,7 +110,7 @@ export class HvTlsClient {
     };
     return ShellExec.getInstance().runCmd([program, ...args], {
       hidesOutput: true,
-      options: { cwd: this.cwd, env },
+      options: { cwd: this.cwd, env, abort: currentCaller().stop },
     });
   }
 

@@ -9,6 +9,7 @@ import { TokenManager } from '../../token/token-manager';
 import { AppContext } from '../app-context';
 import { changePin } from './change-pin';
 import { type Events, IPCCmd, type IPCReply } from './request';
+import { whileWanted } from './status-checks';
 
 /** What a window can ask of one token beyond the command set. What an event returns is the reply's data. */
 const EVENTS: Events<'TokenCommand', [token: BaseToken]> = {
@@ -34,14 +35,15 @@ const EVENTS: Events<'TokenCommand', [token: BaseToken]> = {
     if (!isRegistrationOption(regType)) throw new Error('Invalid parameter');
     return Misc.isMac() ? token.registerToken(regType) : token.registerProvider(regType);
   },
-  GetCertStatus: async (token, { certThumbPrint }) => {
-    if (typeof certThumbPrint !== 'string' || certThumbPrint === '') {
-      throw new Error('Invalid certificate thumbprint');
-    }
-    const certificate = await token.findCertByThumbprint(certThumbPrint);
-    if (!certificate) throw new Error('Certificate not found on token');
-    return CertManager.getInstance().getStatus(certificate);
-  },
+  GetCertStatus: (token, { certThumbPrint, checkId }) =>
+    whileWanted(checkId, async () => {
+      if (typeof certThumbPrint !== 'string' || certThumbPrint === '') {
+        throw new Error('Invalid certificate thumbprint');
+      }
+      const certificate = await token.findCertByThumbprint(certThumbPrint);
+      if (!certificate) throw new Error('Certificate not found on token');
+      return CertManager.getInstance().getStatus(certificate);
+    }),
   ReloadTokenCerts: (token) => tokenHooks.reloadCertificates(token.hash),
 };
 

@@ -1,9 +1,11 @@
 import { CertManager } from '../../certops/cert-manager';
 import { AppContext } from '../app-context';
 import { type Events, IPCCmd, type IPCReply } from './request';
+import { endCheck } from './status-checks';
 
 const EVENTS: Events<'Window'> = {
   FinishLoad: () => AppContext.getInstance().setDashboardLoaded(true),
+  EndCheck: ({ checkId }) => endCheck(checkId),
   Resize: ({ width, height }) => CertManager.getInstance().reSizeDialog(toSize(width), toSize(height)),
 };
 

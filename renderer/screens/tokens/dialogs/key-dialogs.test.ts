@@ -495,6 +495,18 @@ describe("a certificate's status", () => {
     await page.waitForSelector('.hkw-modal', { hidden: true });
   });
 
+  it('is no longer wanted once the dialog is closed', async () => {
+    let wanted: string | undefined;
+    window.answers['TokenCommand GetCertStatus'] = ({ checkId }: { checkId: string }) => {
+      wanted = checkId;
+      return new Promise(() => {});
+    };
+    await open('status');
+    await soon(() => expect(wanted).toBeDefined());
+    await page.keyboard.press('Escape');
+    await soon(() => expect(sent('Window EndCheck')).toMatchObject([{ checkId: wanted }]));
+  });
+
   it('stays empty when nobody can tell', async () => {
     answer();
     await open('status');
