@@ -1,6 +1,7 @@
 import { desktop } from '../../platform/desktop';
 import { NotifyManager } from '../automation/notices/notify-manager';
 import { PostActionManager } from '../automation/scripts/post-action-manager';
+import { leaveRecoveries } from '../certops/operations/begun-recoveries';
 import { Logger } from '../core/logger';
 import { Misc } from '../core/misc';
 import { AppContext } from './app-context';
@@ -30,7 +31,10 @@ export function registerEvents(): void {
   app.on('ready', readySequence);
   app.on('activate', () => log.debug('AppEvent[activate]'));
   app.on('window-all-closed', () => log.debug('AppEvent[window-all-closed]:living on in the tray'));
-  app.on('before-quit', () => log.info('AppEvent[before-quit]'));
+  app.on('before-quit', () => {
+    log.info('AppEvent[before-quit]');
+    leaveRecoveries();
+  });
   app.on('will-quit', async () => {
     await PostActionManager.getInstance().stop();
     await AppContext.getInstance().finalize();

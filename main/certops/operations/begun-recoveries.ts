@@ -24,10 +24,17 @@ export function beginRecovery({ hash: tokenHash }: BaseToken, ...ids: string[]):
   begun.save();
 }
 
+let isProgramEnding = false;
+
+/** From here on a failure is nobody's refusal: the PIN window closes with all others. */
+export function leaveRecoveries(): void {
+  isProgramEnding = true;
+}
+
 /** The certificate is here, or the user hears why it isn't. */
 export function endRecovery(...ids: string[]): void {
   const known = ids.filter((id) => begun.get(id));
-  if (known.length === 0) return;
+  if (known.length === 0 || isProgramEnding) return;
   for (const id of known) begun.remove(id);
   begun.save();
 }

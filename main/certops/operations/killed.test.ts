@@ -136,6 +136,7 @@ it.each([
   { operation: 'enroll', end: '/api/v1/cert/issuance' },
   { operation: 'recover', end: '/api/v1/cert/recovery' },
   { operation: 'recover', end: 'C_CreateObject' },
+  { operation: 'recover', end: 'the PIN window, which closes with all others' },
 ] as const)(
   'a YubiKey gets the key that the web service keeps after the user\'s "$operation" was killed at $end',
   async ({ operation, end }) => {
@@ -153,10 +154,14 @@ it.each([
     }
 
     const killed = await start(end);
+    if (end.includes('PIN')) {
+      (await import('./begun-recoveries')).leaveRecoveries();
+      (await import('../../../testbed/harness/tokens')).typePins();
+    }
     const choice = { tokenId: killed.token.id, profileId: profile.id };
     const [lost] = world.state.certificates;
-    void (lost ? killed.registry.recover({ ...choice, hksCertId: lost.record.id }) : enroll(killed));
-    await killed.ended;
+    const work = lost ? killed.registry.recover({ ...choice, hksCertId: lost.record.id }) : enroll(killed);
+    await Promise.race([killed.ended, work]);
     const { service, registry, token } = await start();
     await service.enrollCheck();
 
