@@ -22,6 +22,8 @@ export interface MacView {
 
 interface Deeds {
   look: [];
+  /** In the menu that is open. */
+  chooseFromTray: [path: string[]];
   chooseFromDock: [path: string[]];
   clickDock: [];
   answerNotice: [answer: { title: string; part: 'text' | 'button' }];

@@ -56,6 +56,22 @@ it('lets the system colour the plain tray image alone, and tells of its colours'
   await eventually(() => expect(heard).toEqual([false, true]));
 });
 
+it('runs what the user chose in the menu that he saw, whatever menu has come since', async () => {
+  const tray = surface.createTray(image('IconTemplate'));
+  tray.on('click', () => tray.popUpContextMenu());
+  const open = vi.fn();
+  tray.setContextMenu([
+    { type: 'item', label: 'Dashboard', click: open },
+    { type: 'quit', label: 'Exit' },
+  ]);
+  await sees({ tray: {} });
+  await screen.readMenu();
+  tray.setContextMenu([{ type: 'quit', label: 'Exit' }]);
+  await screen.does('chooseFromTray', ['Dashboard']);
+  await eventually(() => expect(open.mock.calls.length + quit.mock.calls.length).toBe(1));
+  expect(quit).not.toHaveBeenCalled();
+});
+
 it('shows the dock as it was last described', async () => {
   const { dock } = surface;
   const open = vi.fn();

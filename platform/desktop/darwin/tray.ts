@@ -7,6 +7,8 @@ import type { ScreenProcess } from './screen-process';
 export class StatusItemTray extends Emitter<{ click: [] }> implements Tray {
   private toolTip = '';
   private menu: DescribedMenu | undefined;
+  /** The one that the user sees, which stays on the screen when another takes its place. */
+  private openMenu: DescribedMenu | undefined;
 
   constructor(
     private readonly screen: ScreenProcess,
@@ -15,7 +17,7 @@ export class StatusItemTray extends Emitter<{ click: [] }> implements Tray {
   ) {
     super();
     screen.on('trayClick', () => this.emit('click'));
-    screen.on('trayEntry', (id) => this.menu?.choose(id));
+    screen.on('trayEntry', (id) => this.openMenu?.choose(id));
     this.update();
   }
 
@@ -34,7 +36,9 @@ export class StatusItemTray extends Emitter<{ click: [] }> implements Tray {
   }
 
   popUpContextMenu(): void {
-    if (this.menu) this.screen.order('openTrayMenu', { entries: this.menu.entries });
+    if (!this.menu) return;
+    this.openMenu = this.menu;
+    this.screen.order('openTrayMenu', { entries: this.menu.entries });
   }
 
   private update(): void {
