@@ -124,7 +124,9 @@ export class TokenFolder {
     }
     const isSound =
       header?.format === 1 &&
-      [header.label, header.serial, header.content].every((text) => typeof text === 'string');
+      [header.label, header.serial, header.content].every((text) => typeof text === 'string') &&
+      // A backup made by somebody else must not have its token write outside its folder.
+      /^[\w-]+$/.test(header.content);
     if (!isSound && !this.isFree) reportDamage(this.path);
     return isSound ? header : undefined;
   }

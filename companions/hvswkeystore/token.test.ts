@@ -270,9 +270,10 @@ it('lists its tokens beside folders that can not be read or are damaged', () => 
   makeToken(load(folder), 'Sound');
   mkdirSync(join(folder, 'closed/token.json'), { recursive: true });
   const header = { format: 1, label: 'Damaged', serial: '1', created: 1, content: 'x' };
-  for (const member of ['label', 'serial', 'content']) {
-    mkdirSync(join(folder, member));
-    writeFileSync(join(folder, member, 'token.json'), JSON.stringify({ ...header, [member]: {} }));
+  const damages = [{ label: {} }, { serial: {} }, { content: {} }, { content: '../../outside' }];
+  for (const [index, damage] of damages.entries()) {
+    mkdirSync(join(folder, `damaged-${index}`));
+    writeFileSync(join(folder, `damaged-${index}`, 'token.json'), JSON.stringify({ ...header, ...damage }));
   }
   const library = load(folder);
   const labels = library.C_GetSlotList(true).map((slot) => library.C_GetTokenInfo(slot).label);
