@@ -67,8 +67,9 @@ async function findSidOnWindows(domain: string): Promise<string> {
     ...LIMIT,
     shellType: 'powershell',
   });
-  const account = `${domain}\\${process.env.USERNAME}`.toLowerCase();
-  const line = stdout.split(/\r?\n/).find((text) => text.toLowerCase().includes(account));
+  // No more than the domain: letters of the user's name that the console lacks are printed as "?".
+  const start = `${domain}\\`.toLowerCase();
+  const line = stdout.split(/\r?\n/).find((text) => text.toLowerCase().startsWith(start));
   // The name of the account before it can have blanks of its own.
   return (success && line?.trim().split(/\s+/).at(-1)) || '';
 }

@@ -4,7 +4,6 @@ import { type CmdResponse, ShellExec } from '../../core/shell-exec';
 import { LocalInfoService } from './local-info-service';
 
 vi.stubEnv('NODE_ENV', 'development');
-vi.stubEnv('USERNAME', 'Alice B');
 afterEach(() => vi.restoreAllMocks());
 
 const SID = 'S-1-5-21-101-202-303-500';
@@ -27,6 +26,7 @@ it.each([
     error: 'Failed to obtain AD Domain Name with error=no',
   },
   { platform: 'win', type: 'SID', outputs: [JOINED, whoami('corp\\alice b', SID)], info: SID },
+  { platform: 'win', type: 'SID', outputs: [JOINED, whoami('corp\\???', SID)], info: SID },
   { platform: 'win', type: 'SID', outputs: [JOINED, whoami('pc-7\\alice b', SID)], error: NO_SID },
   { platform: 'win', type: 'SID', outputs: [JOINED, whoami('corp\\alice b', 'S-1-5')], error: NO_SID },
   { platform: 'win', type: 'SID', outputs: [JOINED], error: NO_SID },
