@@ -38,6 +38,7 @@ export class SystemThread {
   private readonly state = createState();
   private readonly callers = new Map<number, Caller>();
   private lastId = 0;
+  private hasEnded = false;
 
   constructor({ script, name, appId, log, onEvent }: SystemThreadOptions) {
     this.worker = new Worker(script, { workerData: { name, appId, state: this.state } });
@@ -48,7 +49,10 @@ export class SystemThread {
     this.worker.on('error', (error) =>
       log.error(`The thread for Windows' messages failed: ${error.message}`),
     );
-    this.worker.on('exit', () => this.onExit());
+    this.worker.on('exit', () => {
+      this.hasEnded = true;
+      this.refuseCallers();
+    });
     process.once('exit', () => this.close());
   }
 
@@ -56,6 +60,7 @@ export class SystemThread {
     const id = ++this.lastId;
     return new Promise((resolve, reject) => {
       this.callers.set(id, { resolve, reject });
+      if (this.hasEnded) return this.refuseCallers();
       this.worker.postMessage({ id, request });
       this.wake(WM_REQUEST);
     });
@@ -81,7 +86,7 @@ export class SystemThread {
     else caller?.reject(new Error(message.error));
   }
 
-  private onExit(): void {
+  private refuseCallers(): void {
     for (const { reject } of this.callers.values()) reject(new Error('The thread for Windows has ended'));
     this.callers.clear();
   }
