@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import type { KeyStoreSetting } from '../../common/configuration';
 import { UserType } from '../../common/enums';
 import { createCryptoki } from '../../companions/hvswkeystore';
+import { PIN, SO_PIN } from '../../companions/hvswkeystore/fixture';
 import type { Settings } from '../../companions/hvswkeystore/settings';
 import { KeyStore } from '../../main/core/key-store';
 import { Module } from '../../main/pkcs11/module';
@@ -17,10 +18,7 @@ import { Session } from '../../platform/cryptoki/session';
 import type { Cryptoki, Handle } from '../../platform/cryptoki/types';
 
 export { softHsm } from './soft-hsm';
-
-/** Of the form that programs give a token, for which the key store takes less time than for one that people type. */
-export const SO_PIN = '0ff1ce4d5e6f708192a3b4c5d6e7f801';
-export const PIN = '05e24d5e6f708192a3b4c5d6e7f80912';
+export { PIN, SO_PIN };
 
 connectTokenFactory(TokenFactory.create);
 /** Nobody stands on the tokens. A test puts its own functions in place of those that it watches. */

@@ -1,6 +1,7 @@
 import { type ChildProcessByStdio, spawn } from 'node:child_process';
 import { createInterface } from 'node:readline';
 import type { Readable, Writable } from 'node:stream';
+import { toAsciiJson } from '../ascii-json';
 import { Emitter } from '../events';
 import type { SurfaceOptions } from '../surface';
 import type { ScreenEvent, ScreenEvents, SingleOrders, StandingOrders } from './orders';
@@ -71,11 +72,6 @@ export class ScreenProcess extends Emitter<ScreenEvents> {
   }
 
   private write(name: string, details: object): void {
-    const text = JSON.stringify([name, details]);
-    const ascii = text.replace(
-      /[^\0-~]/g,
-      (character) => `\\u${character.charCodeAt(0).toString(16).padStart(4, '0')}`,
-    );
-    this.child?.stdin.write(`${ascii}\n`);
+    this.child?.stdin.write(`${toAsciiJson([name, details])}\n`);
   }
 }

@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process';
 import { text } from 'node:stream/consumers';
+import { toAsciiJson } from '../ascii-json';
 
 const TIMEOUT_MS = 60_000;
 
@@ -18,15 +19,10 @@ export async function runPowerShell(script: readonly string[], data: Record<stri
     windowsHide: true,
     timeout: TIMEOUT_MS,
   });
-  child.stdin.on('error', () => undefined).end(toAscii(JSON.stringify(data)));
+  child.stdin.on('error', () => undefined).end(toAsciiJson(data));
   const ended = new Promise<number | null>((resolve, reject) =>
     child.on('error', reject).on('close', resolve),
   );
   const [code, error] = await Promise.all([ended, text(child.stderr)]);
   if (code !== 0) throw new Error(error.trim() || `PowerShell ended with code ${code}`);
-}
-
-/** PowerShell reads its input in the character set of the console, whichever that is. */
-function toAscii(json: string): string {
-  return json.replace(/[^ -~]/g, (unit) => `\\u${unit.charCodeAt(0).toString(16).padStart(4, '0')}`);
 }
