@@ -1,6 +1,4 @@
 import { readFileSync } from 'node:fs';
-import https from 'node:https';
-import { rootCertificates } from 'node:tls';
 import { desktop } from '../../platform/desktop';
 import { CertManager } from '../certops/cert-manager';
 import { URI_SCHEME } from '../core/build-settings';
@@ -50,7 +48,7 @@ export async function loadSequence(): Promise<void> {
   startTranslator(setting.locale);
   log.info(`[Start HKW]init: mode=${process.env.NODE_ENV ?? 'production'}, platform=${process.platform}`);
   log.info(`init: versions=${JSON.stringify(process.versions)}`);
-  trustExtraCertificates();
+  logExtraAuthorities();
   await requireSingleInstance();
   await requireApiPorts();
   clearFolders();
@@ -62,8 +60,8 @@ export async function loadSequence(): Promise<void> {
   registerEvents();
 }
 
-/** The program's own HTTPS connections also trust the certificates of the file that the environment names. */
-function trustExtraCertificates(): void {
+/** Those of the file that the environment names: the program's connections trust them too. */
+function logExtraAuthorities(): void {
   const file = ContextUtils.getCAChain();
   if (file === '') {
     log.debug('init: NODE_EXTRA_CA_CERTS is not defined');
@@ -76,12 +74,7 @@ function trustExtraCertificates(): void {
     log.debug(`init: CA File NotFound ${file}: ${Misc.getErrMsg(error)}`);
     return;
   }
-  if (certificates === '') {
-    log.debug(`init: CA File is Empty${file}`);
-    return;
-  }
-  https.globalAgent.options.ca = [...rootCertificates, certificates];
-  log.debug(`init: CA File=${certificates}`);
+  log.debug(certificates === '' ? `init: CA File is Empty${file}` : `init: CA File=${certificates}`);
 }
 
 function clearFolders(): void {

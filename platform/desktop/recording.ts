@@ -2,7 +2,6 @@ import type { InvokeChannel, ReceiveChannel, SendChannel } from '../../common/ch
 import { Emitter } from './events';
 import { Messaging } from './messaging';
 import type {
-  AboutPanel,
   ApplicationEvents,
   Desktop,
   DesktopNotification,
@@ -37,7 +36,6 @@ export class RecordingDesktop extends Emitter<ApplicationEvents> implements Desk
 
   readonly windows: RecordingWindow[] = [];
   readonly boxes: MessageBoxOptions[] = [];
-  readonly abouts: AboutPanel[] = [];
   readonly trays: RecordingTray[] = [];
   readonly notifications: RecordingNotification[] = [];
   readonly openedLinks: string[] = [];
@@ -125,9 +123,7 @@ export class RecordingDesktop extends Emitter<ApplicationEvents> implements Desk
     return this.answers.shift() ?? 0;
   }
 
-  async showAboutPanel(about: AboutPanel): Promise<void> {
-    this.abouts.push(about);
-  }
+  async showAboutPanel(): Promise<void> {}
 
   createTray(imagePath: string): RecordingTray {
     const tray = new RecordingTray(imagePath);
@@ -150,14 +146,11 @@ export class RecordingDesktop extends Emitter<ApplicationEvents> implements Desk
 export class RecordingWindow extends Emitter<WindowEvents> implements DesktopWindow {
   isDestroyed = false;
   isFocused = false;
-  isCentered = false;
-  hasDevTools = false;
   title: string;
   size: [width: number, height: number];
   /** The query of each page load. */
   readonly loads: Record<string, string>[] = [];
   readonly sent: { channel: ReceiveChannel; args: unknown[] }[] = [];
-  overlay: { imagePath: string | undefined; description: string } | undefined;
 
   constructor(readonly options: WindowOptions) {
     super();
@@ -202,17 +195,11 @@ export class RecordingWindow extends Emitter<WindowEvents> implements DesktopWin
     this.size = [width, height];
   }
 
-  center(): void {
-    this.isCentered = true;
-  }
+  center(): void {}
 
-  openDevTools(): void {
-    this.hasDevTools = true;
-  }
+  openDevTools(): void {}
 
-  setOverlayIcon(imagePath: string | undefined, description: string): void {
-    this.overlay = { imagePath, description };
-  }
+  setOverlayIcon(): void {}
 }
 
 /** `emit('click')` plays the user. */
@@ -264,26 +251,15 @@ export class RecordingNotification extends Emitter<NotificationEvents> implement
 }
 
 export class RecordingDock implements Dock {
-  isVisible = true;
-  menu: Menu = [];
-  icon = '';
   badgeCount = 0;
 
-  show(): void {
-    this.isVisible = true;
-  }
+  show(): void {}
 
-  hide(): void {
-    this.isVisible = false;
-  }
+  hide(): void {}
 
-  setMenu(menu: Menu): void {
-    this.menu = menu;
-  }
+  setMenu(): void {}
 
-  setIcon(imagePath: string): void {
-    this.icon = imagePath;
-  }
+  setIcon(): void {}
 
   setBadgeCount(count: number): void {
     this.badgeCount = count;

@@ -35,7 +35,7 @@ export interface Desktop extends EventSource<ApplicationEvents> {
   /** The one handler of a channel's invocations. What it throws fails the invocation with the error's message. */
   handle(channel: InvokeChannel, handler: InvocationHandler): void;
 
-  /** Works before "ready" too. Resolves when the user has closed the box. Boxes show one after the other. */
+  /** Works before "ready" too. Resolves when the user has closed the box. */
   showErrorBox(title: string, text: string): Promise<void>;
   /** Resolves to the index of the button pressed; closing the box by its frame counts as its last button. */
   showMessageBox(options: MessageBoxOptions): Promise<number>;
@@ -78,7 +78,6 @@ export interface ApplicationEvents {
 
 export interface ProcessGoneDetails {
   reason: string;
-  exitCode?: number;
 }
 
 export interface WindowOptions {

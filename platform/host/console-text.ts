@@ -18,8 +18,8 @@ let convert: Convert | undefined;
  * What a program has printed, less a letter that is cut off at the end. On Windows many keep to the console's own code
  * page, whatever they are asked for.
  */
-export function decodeOutput(bytes: Buffer, system = process.platform): string {
-  if (system !== 'win32') return new StringDecoder('utf8').write(bytes);
+export function decodeOutput(bytes: Buffer): string {
+  if (process.platform !== 'win32') return new StringDecoder('utf8').write(bytes);
   try {
     return new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(bytes, { stream: true });
   } catch {

@@ -23,7 +23,6 @@ export interface CertificateRequest {
   isCA?: boolean;
   /** OIDs of the extended key usage. */
   purposes?: string[];
-  keyIdentifier?: Uint8Array;
   extensions?: pkijs.Extension[];
 }
 
@@ -65,9 +64,6 @@ export function unsignedCertificate(request: CertificateRequest): pkijs.Certific
   if (request.isCA) add('2.5.29.19', true, new pkijs.BasicConstraints({ cA: true }).toSchema());
   if (request.purposes) {
     add('2.5.29.37', true, new pkijs.ExtKeyUsage({ keyPurposes: request.purposes }).toSchema());
-  }
-  if (request.keyIdentifier) {
-    add('2.5.29.14', false, new asn1js.OctetString({ valueHex: request.keyIdentifier }));
   }
   return certificate;
 }
