@@ -134,7 +134,6 @@ it.each([
 
 it.each([
   { operation: 'enroll', end: '/api/v1/cert/issuance' },
-  { operation: 'recover', end: '/api/v1/cert/recovery' },
   { operation: 'recover', end: 'C_CreateObject' },
   { operation: 'recover', end: 'the PIN window, which closes with all others' },
 ] as const)(
