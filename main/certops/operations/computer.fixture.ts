@@ -17,10 +17,7 @@ import type { BaseToken } from '../../token/base-token';
 import { TokenManager } from '../../token/token-manager';
 import { CertManager } from '../cert-manager';
 
-/**
- * A computer on which somebody has signed in, with a software token. Test files mock `core/library-paths` by
- * `testbed/harness/library-folder`.
- */
+/** A computer on which somebody has signed in, with a software token. */
 export let world: RunningWorld;
 export let token: BaseToken;
 export const posted: Notice[] = [];
@@ -46,6 +43,7 @@ export function signInOnce(userName: string): void {
     token = await plugIn(await loadToken(module!, initializeToken(module!, 'Halvern Vaultline')));
     const { error } = await DeviceManager.getInstance().register(signInAs(world, userName));
     expect(error).toBe('');
+    await ProfileManager.getInstance().getAll();
     return () => world.stop();
   });
 

@@ -26,7 +26,6 @@ import {
   world,
 } from './computer.fixture';
 
-vi.mock(import('../../core/library-paths'), () => import('../../../testbed/harness/library-folder'));
 signInOnce('mara');
 
 const noticesFor = (name: string) =>

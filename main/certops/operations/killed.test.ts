@@ -6,7 +6,6 @@ import type { RunningWorld } from '../../../testbed/world';
 import { plugInYubiKey } from '../../../testbed/yubikey/plug-in';
 import { DEFAULT_PIN } from '../../../testbed/yubikey/ykman';
 
-vi.mock(import('../../core/library-paths'), () => import('../../../testbed/harness/library-folder'));
 vi.setConfig({ testTimeout: 180_000 });
 vi.stubEnv('NODE_ENV', 'development');
 vi.stubEnv('HKW_PLATFORM', 'mac');

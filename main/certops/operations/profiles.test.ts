@@ -4,7 +4,7 @@ import { mkdtempSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import * as pkijs from 'pkijs';
-import { expect, it, vi } from 'vitest';
+import { expect, it } from 'vitest';
 import { EnrollStatus, ProfileStatus } from '../../../common/enums';
 import { isPostQuantum } from '../../../common/key-family';
 import { findPostQuantumSigner } from '../../../testbed/world/authority/signatures';
@@ -14,8 +14,6 @@ import type { Certificate } from '../../pki/certificate';
 import { HksCertManager } from '../../server/records/hks-cert-manager';
 import { contentsOf, inputs } from '../request-contents/example-contents.fixture';
 import { logIn, profileNamed, registry, signInOnce, token, world } from './computer.fixture';
-
-vi.mock(import('../../core/library-paths'), () => import('../../../testbed/harness/library-folder'));
 
 signInOnce('tomas');
 

@@ -14,7 +14,6 @@ import {
   world,
 } from './computer.fixture';
 
-vi.mock(import('../../core/library-paths'), () => import('../../../testbed/harness/library-folder'));
 signInOnce('tomas');
 
 const KEPT_BY_SERVICE = 'Email encryption';

@@ -27,8 +27,6 @@ import {
   world,
 } from './computer.fixture';
 
-vi.mock(import('../../core/library-paths'), () => import('../../../testbed/harness/library-folder'));
-
 signInOnce('tomas');
 afterEach(() => {
   vi.useRealTimers();

@@ -12,7 +12,6 @@ import { tokenHooks } from '../../token/token-hooks';
 import { CertMgmtService } from '../cert-mgmt-service';
 import { logIn, noticesAbout, plugIn, signInOnce, withPolicy } from './computer.fixture';
 
-vi.mock(import('../../core/library-paths'), () => import('../../../testbed/harness/library-folder'));
 signInOnce('mara');
 
 const HOUR_MS = 3_600_000;

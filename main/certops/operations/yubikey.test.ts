@@ -16,7 +16,6 @@ import { CertMgmtService } from '../cert-mgmt-service';
 import { enroll, plugIn, posted, registry, signInOnce, withPolicy, world } from './computer.fixture';
 import { KeyPlace } from './key-place';
 
-vi.mock(import('../../core/library-paths'), () => import('../../../testbed/harness/library-folder'));
 vi.setConfig({ testTimeout: 180_000 });
 
 signInOnce('tomas');

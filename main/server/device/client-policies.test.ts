@@ -1,4 +1,4 @@
-import { expect, it, vi } from 'vitest';
+import { expect, it } from 'vitest';
 import type { PasswordPolicyRecord } from '../../../common/token';
 import { initializeToken, loadToken } from '../../../testbed/harness/tokens';
 import { HVLToken } from '../../token/kinds/hvl-token';
@@ -6,8 +6,6 @@ import { PINQuality } from '../../token/kinds/pin-quality';
 import { TokenManager } from '../../token/token-manager';
 import { manager, posted, register, token, world } from './computer.fixture';
 import { PINPolicy } from './pin-policy';
-
-vi.mock(import('../../core/library-paths'), () => import('../../../testbed/harness/library-folder'));
 
 it('has the software key store enforce the rules of an account, once', async () => {
   const module = token.module!;

@@ -13,10 +13,7 @@ import { connectDeviceRegistrations } from '../../shell/connect-registrations';
 import type { DeviceToken } from '../../token/kinds/device-token';
 import { DeviceManager } from './device-manager';
 
-/**
- * A computer beside a running web service, new for each test. Test files mock `core/library-paths` by
- * `testbed/harness/library-folder`.
- */
+/** A computer beside a running web service, new for each test. */
 export let world: RunningWorld;
 export let token: DeviceToken;
 export let manager: DeviceManager;

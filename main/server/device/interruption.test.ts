@@ -6,8 +6,6 @@ import type { Cryptoki } from '../../../platform/cryptoki/types';
 import type { Device } from '../../../testbed/world/state';
 import { folder, idsOf, manager, register, restart, turnClock, world } from './computer.fixture';
 
-vi.mock(import('../../core/library-paths'), () => import('../../../testbed/harness/library-folder'));
-
 /** What was there at some moment: the token's files, and what the web service knew. */
 interface Moment {
   folder: string;

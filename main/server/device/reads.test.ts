@@ -1,9 +1,7 @@
-import { expect, it, vi } from 'vitest';
+import { expect, it } from 'vitest';
 import type { ScriptInfo } from '../../../common/cert-profile';
 import { ProfileStatus } from '../../../common/enums';
 import { manager, register, world } from './computer.fixture';
-
-vi.mock(import('../../core/library-paths'), () => import('../../../testbed/harness/library-folder'));
 
 it('reads what each user may see, and tells through which registrations', async () => {
   const [mara, tomas] = [await register('mara'), await register('tomas')];

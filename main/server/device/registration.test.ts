@@ -13,8 +13,6 @@ import {
   world,
 } from './computer.fixture';
 
-vi.mock(import('../../core/library-paths'), () => import('../../../testbed/harness/library-folder'));
-
 describe('A registration', () => {
   it.each(['PKCS7', 'X509'] as const)('with a certificate as %s opens the web service', async (certType) => {
     world.state.settings.certType = certType;

@@ -13,8 +13,6 @@ import {
 } from './computer.fixture';
 import { deviceHooks } from './device-hooks';
 
-vi.mock(import('../../core/library-paths'), () => import('../../../testbed/harness/library-folder'));
-
 describe('An expired registration', () => {
   it('asks its user to sign in again, and tells the windows', async () => {
     const { id, userId } = await register('mara');

@@ -14,8 +14,6 @@ import { HksEnrollManager } from './hks-enroll-manager';
 import { ProfileManager } from './profile-manager';
 import { UserInfoManager } from './user-info-manager';
 
-vi.mock(import('../../core/library-paths'), () => import('../../../testbed/harness/library-folder'));
-
 const [users, accounts, profiles, certs, enrollments] = [
   UserInfoManager.getInstance(),
   AccountManager.getInstance(),

@@ -20,8 +20,6 @@ import { AuthMgmtService } from './auth-mgmt-service';
 import { IdentityProvider } from './identity-provider';
 import { connectSignInHooks, type SignInHooks } from './sign-in-hooks';
 
-vi.mock(import('../../core/library-paths'), () => import('../../../testbed/harness/library-folder'));
-
 const DAY_MS = 86_400_000;
 
 const desktop = new RecordingDesktop();
