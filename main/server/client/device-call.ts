@@ -1,3 +1,4 @@
+import { runFor } from '../../core/caller';
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
 import { ProxyManager } from '../../core/net/proxy-manager';
@@ -71,7 +72,7 @@ async function checkRegistration(keyId: string): Promise<void> {
   if (!setting || !isEnded(await registrations.isValid(setting.id))) return;
   log.info('callApi():UnauthorizedError, invalidating DeviceSetting');
   // Not awaited: the refused call may be part of another change of the registrations, which comes first.
-  registrations.invalidateDeviceSetting(setting.id).catch((error) => {
+  runFor({ kind: 'schedule' }, () => registrations.invalidateDeviceSetting(setting.id)).catch((error) => {
     log.error(`callApi():Failed to end the registration: ${Misc.getErrMsg(error)}`);
   });
 }
