@@ -1,14 +1,19 @@
-import { later } from './foundation/later';
+import type { ComponentType } from 'react';
 import PinPad from './foundation/pin-pad/pin-pad';
 import Question from './foundation/question/question';
 import type { Contents, PageProps } from './foundation/routes';
+import { later } from './kit/later';
 import Dashboard from './screens/dashboard/dashboard';
 
 const loadOthers = () => import('./other-contents');
 type Others = Awaited<ReturnType<typeof loadOthers>>;
 
-const page = (name: keyof Others) => later<PageProps>(async () => (await loadOthers())[name]);
-const window = (name: 'Enroll' | 'TermsAndConditions') => later(async () => (await loadOthers())[name]);
+const other = <Props extends object>(find: (others: Others) => ComponentType<Props>) =>
+  later<Props>(async () => {
+    const others = await loadOthers();
+    return others.themed(find(others));
+  });
+const page = (name: Exclude<keyof Others, 'themed'>) => other<PageProps>((others) => others[name]);
 
 /**
  * What each window and each path of the main window shows. The dashboard comes with the window's own script, all other
@@ -32,8 +37,8 @@ export const contents: Contents = {
     '/user': page('User'),
   },
   windows: {
-    enroll: window('Enroll'),
-    termsAndConditions: window('TermsAndConditions'),
+    enroll: other(({ Enroll }) => Enroll),
+    termsAndConditions: other(({ TermsAndConditions }) => TermsAndConditions),
     pinpad: PinPad,
     question: Question,
   },

@@ -1,4 +1,5 @@
 /** What no window shows at its start. One script: together they load faster than one by one. */
+export { themed } from './kit/theme-provider';
 export { default as CertProfiles } from './screens/certificate-profiles/cert-profiles';
 export { default as IssuedCerts } from './screens/certificate-profiles/issued-certs';
 export { default as ClientPolicy } from './screens/client-policy/client-policy';

@@ -22,6 +22,8 @@ const ARGUMENTS = [
   '--disable-gpu',
   // Each window gets its size when it has something to show: until then it is a speck, not an empty sheet.
   '--window-size=1,1',
+  // Each line on a page's console names its callers. Without this the browser reads their whole script a second time.
+  '--js-flags=--no-enable-lazy-source-positions',
   '--disable-sync',
   '--disable-extensions',
   '--disable-component-update',

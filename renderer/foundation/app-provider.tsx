@@ -3,6 +3,7 @@ import type { PartialConfiguration } from '../../common/configuration';
 import { IPCMessage } from '../../common/ipc-message';
 import type { UserInfo } from '../../common/user-info';
 import { Spinner } from '../kit';
+import { later } from '../kit/later';
 import { AppContext, type AppContextValue, ContextType } from './app-context';
 import { IPCClient } from './client/ipc-client';
 import { IPCException } from './client/ipc-exception';
@@ -11,12 +12,14 @@ import { windowHistory } from './history';
 import { i18n, switchLanguage } from './i18n';
 import { IPCContext, type IPCInvoke } from './ipc-context';
 import { Misc } from './misc';
-import { type FailedLink, OpenLinkFailed } from './open-link-failed';
+import type { FailedLink, OpenLinkFailedProps } from './open-link-failed';
 import type { TokenDto } from './records/token-dto';
 import { ToastContext } from './toast-context';
 import { useLatest } from './use-latest';
 import { useMainProcessNews } from './use-main-process-news';
 import './window.css';
+
+const OpenLinkFailed = later<OpenLinkFailedProps>(async () => (await import('./on-demand')).OpenLinkFailed);
 
 /** Users come from the web service, and nobody's keys wait for that. */
 const USERS_PATIENCE_MS = 3000;

@@ -1,7 +1,6 @@
 import type { ReactNode } from 'react';
 import { createRoot } from 'react-dom/client';
 import { IPCMessage } from '../../common/ipc-message';
-import { ThemeProvider } from '../kit';
 import { AppProvider } from './app-provider';
 import { bridge } from './bridge';
 import { ErrorBoundary } from './error-boundary';
@@ -20,9 +19,7 @@ export async function openWindow(contents: Contents): Promise<void> {
   await startTranslation();
   createRoot(document.getElementById('root')!).render(
     <ErrorBoundary>
-      <ThemeProvider>
-        <WindowContent target={target} {...contents} />
-      </ThemeProvider>
+      <WindowContent target={target} {...contents} />
     </ErrorBoundary>,
   );
 }

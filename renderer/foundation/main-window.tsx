@@ -1,4 +1,4 @@
-import { useContext, useEffect, useEffectEvent } from 'react';
+import { useContext, useEffectEvent, useLayoutEffect } from 'react';
 import { ContextPath } from '../../common/context-path';
 import { AppContext } from './app-context';
 import { AppNav } from './frame/app-nav';
@@ -21,7 +21,8 @@ export function MainWindow({ pages }: { pages: Pages }) {
     const isThere = last && pages[last.route] && hasToken;
     windowHistory.push(isThere ? path! : ContextPath.DASHBOARD);
   });
-  useEffect(() => {
+  // The window isn't drawn without a page.
+  useLayoutEffect(() => {
     if (!Page) goToFirstPage();
   }, [Page]);
   return (

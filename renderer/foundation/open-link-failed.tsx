@@ -10,8 +10,13 @@ export interface FailedLink {
   error?: string;
 }
 
+export interface OpenLinkFailedProps {
+  link: FailedLink;
+  onClose(): void;
+}
+
 /** Offers an address to the user that the program couldn't open in the browser. */
-export function OpenLinkFailed({ link, onClose }: { link: FailedLink; onClose(): void }) {
+export function OpenLinkFailed({ link, onClose }: OpenLinkFailedProps) {
   const { t } = useTranslation();
   const body = (
     <div className="open-link-failed">

@@ -1,5 +1,5 @@
 import { ContextPath } from '../../common/context-path';
-import type { MaybeLater } from './later';
+import type { MaybeLater } from '../kit/later';
 
 /** The pages of the main window. Parts behind a colon reach the page as properties. */
 export const ROUTES = [

@@ -1,10 +1,7 @@
-import { config, type IconDefinition, type SizeProp } from '@fortawesome/fontawesome-svg-core';
+import type { IconDefinition, SizeProp } from '@fortawesome/fontawesome-svg-core';
 import '@fortawesome/fontawesome-svg-core/styles.css';
-import { FontAwesomeIcon } from '@fortawesome/react-fontawesome';
+import { classNames } from './class-names';
 import { LineIcon } from './line-icon';
-
-// The style sheet above comes with the bundle, so the library needs to add none to the page.
-config.autoAddCss = false;
 
 export interface IconProps {
   icon: IconDefinition;
@@ -13,9 +10,22 @@ export interface IconProps {
   className?: string;
 }
 
-/** Decoration only: assistive technology skips it, so the control around it needs a name. */
-export function Icon(props: IconProps) {
-  return <FontAwesomeIcon {...props} />;
+/**
+ * Decoration only: assistive technology skips it, so the control around it needs a name. The icons' own component would
+ * be a tenth of the script that a window waits for.
+ */
+export function Icon({ icon: { iconName, icon }, size, color, className }: IconProps) {
+  const [width, height, , , path] = icon;
+  return (
+    <svg
+      className={classNames('svg-inline--fa', `fa-${iconName}`, size && `fa-${size}`, className)}
+      viewBox={`0 0 ${width} ${height}`}
+      color={color}
+      aria-hidden="true"
+    >
+      <path fill="currentColor" d={String(path)} />
+    </svg>
+  );
 }
 
 export function SvgTableSettingsIcon() {

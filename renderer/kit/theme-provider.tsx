@@ -1,5 +1,5 @@
 import { ConfigProvider } from 'antd';
-import { createContext, type ReactNode, useContext } from 'react';
+import { type ComponentType, createContext, type ReactNode, useContext } from 'react';
 import { controlLocale } from './control-locales';
 import { t } from './i18n';
 import { antdTheme } from './theme';
@@ -23,3 +23,12 @@ export function ThemeProvider({ children }: { children?: ReactNode }) {
     </IsThemed>
   );
 }
+
+/** A control of the control kit, or a page with many of them, for which the theme is then set once. */
+export const themed =
+  <Props extends object>(Content: ComponentType<Props>) =>
+  (props: Props) => (
+    <ThemeProvider>
+      <Content {...props} />
+    </ThemeProvider>
+  );

@@ -191,7 +191,7 @@ describe('the user menu', () => {
 it('opens the user guide in the browser', async () => {
   await open();
   await page.click('.app-header [aria-label=Help]');
-  await page.click('.header-menu ::-p-text(User guide)');
+  await page.locator('.header-menu ::-p-text(User guide)').click();
   await soon(() =>
     expect(window.asked('OpenLink Open')[0]?.parameter).toMatchObject({
       url: expect.stringMatching(/^https:.*user-guide$/),

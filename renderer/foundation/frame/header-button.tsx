@@ -2,7 +2,10 @@ import type { IconDefinition } from '@fortawesome/fontawesome-svg-core';
 import type { MenuProps } from 'antd';
 import { type ButtonHTMLAttributes, useState } from 'react';
 import { HoverTooltip, Icon } from '../../kit';
-import { MenuDropdown } from '../widgets';
+import { later } from '../../kit/later';
+import type { OpenMenuProps } from './open-menu';
+
+const OpenMenu = later<OpenMenuProps>(async () => (await import('../on-demand')).OpenMenu);
 
 export interface HeaderButtonProps extends ButtonHTMLAttributes<HTMLButtonElement> {
   title: string;
@@ -30,21 +33,24 @@ export interface HeaderMenuProps extends HeaderButtonProps {
 /** An icon that opens a menu. */
 export function HeaderMenu({ items, onOpen, ...button }: HeaderMenuProps) {
   const [isOpen, setOpen] = useState(false);
+  const [opener, setOpener] = useState<HTMLElement>();
   const changeOpen = (open: boolean) => {
     setOpen(open);
     if (open) onOpen?.();
+    else opener?.focus();
   };
   return (
-    <MenuDropdown
-      placement="bottomRight"
-      open={isOpen}
-      onOpenChange={changeOpen}
-      classNames={{ root: 'header-menu' }}
-      menu={{ items, selectable: false }}
-    >
-      <span>
-        <HeaderButton {...button} aria-haspopup="menu" aria-expanded={isOpen} />
-      </span>
-    </MenuDropdown>
+    <span>
+      <HeaderButton
+        {...button}
+        aria-haspopup="menu"
+        aria-expanded={isOpen}
+        onClick={({ currentTarget }) => {
+          setOpener(currentTarget);
+          changeOpen(!isOpen);
+        }}
+      />
+      {opener && <OpenMenu button={opener} items={items} isOpen={isOpen} onOpenChange={changeOpen} />}
+    </span>
   );
 }

@@ -5,13 +5,17 @@ import coerce from 'semver/functions/coerce';
 import gte from 'semver/functions/gte';
 import { ContextPath } from '../../../common/context-path';
 import type { UserInfo } from '../../../common/user-info';
-import { Button, Icon, Tooltip } from '../../kit';
+import { Button, Icon, type TooltipProps } from '../../kit';
+import { later } from '../../kit/later';
 import { AppContext, ContextType } from '../app-context';
 import { Misc } from '../misc';
 import { ADVANCED_PAGES, type Pages } from '../routes';
 import { useScreenTools } from '../use-screen-tools';
-import { HKWModal } from '../widgets/hkw-modal';
+import type { HKWModalProps } from '../widgets/hkw-modal';
 import { HeaderMenu } from './header-button';
+
+const HKWModal = later<HKWModalProps>(async () => (await import('../on-demand')).HKWModal);
+const Tooltip = later<TooltipProps>(async () => (await import('../on-demand')).Tooltip);
 
 /** The first version of the web service that can sign a user out. */
 const SIGN_OUT_VERSION = '1.4.0';
@@ -115,15 +119,17 @@ export function UserMenu({ pages }: { pages: Pages }) {
         // The web service can end a registration, and nobody tells the windows.
         onOpen={() => void loadContexts(ContextType.USERINFO)}
       />
-      <HKWModal
-        show={isSigningOut}
-        title={t('header.sign-out-modal.title')}
-        body={t('header.sign-out-modal.body1')}
-        closeAsCancel
-        submitBtn={<Button type="submit">{t('button.sign-out')}</Button>}
-        onSubmit={signOut}
-        onClose={() => setSigningOut(false)}
-      />
+      {isSigningOut && (
+        <HKWModal
+          show
+          title={t('header.sign-out-modal.title')}
+          body={t('header.sign-out-modal.body1')}
+          closeAsCancel
+          submitBtn={<Button type="submit">{t('button.sign-out')}</Button>}
+          onSubmit={signOut}
+          onClose={() => setSigningOut(false)}
+        />
+      )}
     </>
   );
 }

@@ -1,11 +1,13 @@
 import { faBell } from '@fortawesome/free-solid-svg-icons';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { Popup } from '../../kit/popup';
+import { later } from '../../kit/later';
 import { HeaderButton } from '../frame/header-button';
-import { Notifications } from './notifications';
+import type { NoticePanelProps } from './notice-panel';
 import { useNotices } from './use-notices';
 import './notices.css';
+
+const NoticePanel = later<NoticePanelProps>(async () => (await import('../on-demand')).NoticePanel);
 
 /** Opens the notifications; a dot tells that one is unread. */
 export function NoticeBell() {
@@ -29,11 +31,7 @@ export function NoticeBell() {
       >
         {notices.some(({ isRead }) => !isRead) && <span className="notice-dot notice-dot-unread" />}
       </HeaderButton>
-      {isOpen && (
-        <Popup placement="bottomRight" className="notices" onClose={() => setOpen(false)}>
-          <Notifications {...state} notices={notices} run={run} />
-        </Popup>
-      )}
+      {isOpen && <NoticePanel {...state} notices={notices} run={run} onClose={() => setOpen(false)} />}
     </span>
   );
 }

@@ -1,4 +1,4 @@
-import { later } from '../later';
+import { later } from '../../kit/later';
 import type { RunScriptsProps } from './run-scripts-dialog';
 
 /** Its table is most of what the window would have to load before it shows anything. */

@@ -13,10 +13,13 @@ import {
 import { useTranslation } from 'react-i18next';
 import { Button } from '../../kit';
 import { tokens } from '../../kit/theme';
+import { themed } from '../../kit/theme-provider';
 import { ToastContext } from '../toast-context';
 import { HKWSpinner } from './hkw-spinner';
 import { MapData } from './map-data';
 import './hkw-modal.css';
+
+const ThemedModal = themed(Modal);
 
 export interface HKWModalProps {
   title: ReactNode;
@@ -111,7 +114,7 @@ export function HKWModal({ show, crunch, size = 'md', onClose, ...props }: HKWMo
 
   if (!isNeeded) return null;
   return (
-    <Modal
+    <ThemedModal
       open={isOpen}
       centered
       destroyOnHidden
@@ -159,7 +162,7 @@ export function HKWModal({ show, crunch, size = 'md', onClose, ...props }: HKWMo
           </div>
         )}
       </form>
-    </Modal>
+    </ThemedModal>
   );
 }
 

@@ -1,11 +1,14 @@
 import { Dropdown, type DropdownProps } from 'antd';
 import { useRef } from 'react';
+import { themed } from '../../kit/theme-provider';
+
+const ThemedDropdown = themed(Dropdown);
 
 /** A menu that a click on the button inside opens. When it closes, the keyboard is at the button again. */
 export function MenuDropdown({ menu, onOpenChange, ...rest }: DropdownProps) {
   const opener = useRef<Element>(null);
   return (
-    <Dropdown
+    <ThemedDropdown
       {...rest}
       trigger={['click']}
       autoFocus

@@ -1,5 +1,8 @@
 import { type ReactNode, useState } from 'react';
-import { ShownTooltip } from '../tooltip';
+import { later } from '../later';
+import type { ShownTooltipProps } from '../tooltip';
+
+const ShownTooltip = later<ShownTooltipProps>(async () => (await import('../tooltip')).ShownTooltip);
 
 export interface HoverTooltipProps {
   title: ReactNode;
