@@ -118,6 +118,21 @@ describe('the end of the program', () => {
     symlinkSync('elsewhere-1', lock);
     await start().hears('loaded');
   });
+
+  it('takes it along also when the program is killed while it opens another window', async () => {
+    const { program, exit, hears } = start();
+    await hears('loaded');
+    const findBrowsers = () =>
+      browserProcesses().filter((id) => !readFileSync(`/proc/${id}/cmdline`, 'utf8').includes('--type='));
+    const [browser] = findBrowsers();
+    process.kill(Number(browser), 'SIGSTOP');
+    start('window');
+    await vi.waitFor(() => expect(findBrowsers()).toHaveLength(2), { timeout: 30_000 });
+    program.kill('SIGKILL');
+    await exit;
+    process.kill(Number(browser), 'SIGKILL');
+    await expectNoBrowser();
+  });
 });
 
 describe('a second start', () => {

@@ -204,9 +204,11 @@ export class Chromium {
     const { browser } = this;
     const running = browser?.process();
     if (!browser?.connected || !running) return undefined;
-    const args = running.spawnargs.slice(1).filter((arg) => !arg.startsWith('--remote-debugging'));
+    const args = running.spawnargs.slice(1).filter((arg) => !arg.startsWith('--remote-debugging-port'));
     const starter = spawn(running.spawnfile, args, {
-      stdio: 'ignore',
+      // Should the program end now, with the running process, the second start becomes a browser of its own. Only the
+      // pipe ends that one too: nobody could use the profile any more.
+      stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
       detached: process.platform !== 'win32',
     });
     const disconnected = new Promise<undefined>((resolve) =>
