@@ -34,9 +34,10 @@ describe('a bundle of certificates', () => {
 
 describe('the issuers of a certificate', () => {
   const name = (cn: string) => JSON.stringify([['CN', [cn]]]);
-  const cert = (subject: string, issuer: string) =>
+  const cert = (subject: string, issuer: string, isCA = true) =>
     new CertDto({
       ...exampleCertificates[0]!,
+      isCA,
       subject: name(subject),
       issuer: name(issuer),
       pem: `${subject} by ${issuer}`,
@@ -50,7 +51,7 @@ describe('the issuers of a certificate', () => {
     {
       title: 'run up to the root',
       start: alice,
-      certs: [alice, root, office, cert('Office', 'X')],
+      certs: [cert('Office', 'X', false), alice, root, office, cert('Office', 'X')],
       chain: [office, root],
     },
     { title: 'end where one is missing', start: alice, certs: [alice, office], chain: [office] },

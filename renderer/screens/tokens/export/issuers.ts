@@ -8,7 +8,8 @@ export function findIssuers(cert: CertDto, certs: readonly CertDto[]): CertDto[]
     const { subjectMap, issuerMap } = chain.at(-1)!;
     const isSelfSigned = Misc.compareMaps(subjectMap, issuerMap);
     if (isSelfSigned || issuerMap.size === 0) break;
-    const issuer = certs.find((candidate) => Misc.compareMaps(candidate.subjectMap, issuerMap));
+    // Anybody can have the name of an authority.
+    const issuer = certs.find(({ isCA, subjectMap: name }) => isCA && Misc.compareMaps(name, issuerMap));
     // Two certificates can name each other as issuer, so none is taken twice.
     if (!issuer || chain.some(({ pem }) => pem === issuer.pem)) break;
     chain.push(issuer);
