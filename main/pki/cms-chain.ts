@@ -17,6 +17,11 @@ import { X509 } from './x509';
 const logger = Logger.getLogger('CMS');
 const lock = new Lock();
 
+/** The chain engine was never asked, so the certificate may well be good. */
+export class ChainFileError extends Error {
+  override readonly name = 'ChainFileError';
+}
+
 interface ChainCheck {
   success: boolean;
   /** "Expired signer certificate" when the chain engine has no other objection than that. */
@@ -171,14 +176,19 @@ function withCertificateFiles(check: (write: Write) => Promise<ChainCheck>): Pro
   return lock.acquire('files', async () => {
     const paths: string[] = [];
     try {
-      await mkdir(TEMP_DIR, { recursive: true });
       return await check(async (name, certificate) => {
         const path = join(TEMP_DIR, name);
         paths.push(path);
-        await writeFile(path, toPem(certificate.pem));
+        try {
+          await mkdir(TEMP_DIR, { recursive: true });
+          await writeFile(path, toPem(certificate.pem));
+        } catch (cause) {
+          throw new ChainFileError(Misc.getErrMsg(cause), { cause });
+        }
         return path;
       });
     } catch (error) {
+      if (error instanceof ChainFileError) throw error;
       return refused(Misc.getErrMsg(error));
     } finally {
       for (const path of paths) {

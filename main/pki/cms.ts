@@ -21,6 +21,8 @@ interface VerificationResult {
   error: string;
   /** The signed text; empty on failure. */
   content: string;
+  /** Why nobody could judge the signature, which may be good. */
+  hindrance?: chain.ChainFileError;
 }
 
 /** Signed and enveloped CMS messages. `verify` decides which scripts the program runs. */
@@ -60,7 +62,8 @@ export class CMS {
     } catch (error) {
       const text = Misc.getErrMsg(error);
       logger.error(`verify():Caught Exception:${text}`);
-      return { success: false, error: text, content: '' };
+      const hindrance = error instanceof chain.ChainFileError ? error : undefined;
+      return { success: false, error: text, content: '', ...(hindrance && { hindrance }) };
     }
   }
 
@@ -127,6 +130,7 @@ async function verifyAnySigner(
       }
       return;
     } catch (error) {
+      if (error instanceof chain.ChainFileError) throw error;
       logger.error(`verify():Signer#${index}: Verification failed: ${Misc.getErrMsg(error)}`);
     }
   }

@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
@@ -193,6 +193,14 @@ describe('a signed script', () => {
     });
     expect(await run(await script('exit 0'))).toMatchObject({ success: false, error: 'The disk is full.' });
     expect(errors()).toEqual(['The disk is full.']);
+  });
+
+  it('whose signature nobody can judge for want of a file can be repeated too', async () => {
+    const inTheWay = join(TEMP_DIR, 'signer.pem');
+    mkdirSync(inTheWay, { recursive: true });
+    expect(await run(await script('exit 0'))).toMatchObject({ success: false });
+    rmSync(inTheWay, { recursive: true });
+    expect(errors()).toEqual([t('error.postscript.file-write-failed')]);
   });
 
   it('waits until the certificate is in the store of the system', async () => {

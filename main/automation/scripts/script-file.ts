@@ -8,7 +8,7 @@ import { t } from '../../locales';
 
 const log = Logger.getLogger('PostActionManager');
 
-/** A script that could run, if its file could be written. */
+/** A script that could run, if files could be written. */
 export class ScriptFileError extends Error {
   override readonly name = 'ScriptFileError';
 }
@@ -29,9 +29,13 @@ export function writeToFile(name: string, extension: string, datab64: string): s
     chmodSync(path, 0o700);
     return path;
   } catch (error) {
-    log.error(`writeToFile():${Misc.getErrMsg(error)}`);
-    const isFull = (error as NodeJS.ErrnoException).code === 'ENOSPC';
-    const text = isFull ? Misc.getErrMsg(error) : t('error.postscript.file-write-failed');
-    throw new ScriptFileError(text, { cause: error });
+    throw toFileError(error);
   }
+}
+
+export function toFileError(cause: unknown): ScriptFileError {
+  log.error(`toFileError():${Misc.getErrMsg(cause)}`);
+  const isFull = (cause as NodeJS.ErrnoException).code === 'ENOSPC';
+  const text = isFull ? Misc.getErrMsg(cause) : t('error.postscript.file-write-failed');
+  return new ScriptFileError(text, { cause });
 }

@@ -5,7 +5,7 @@ import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
 import { t } from '../../locales';
 import { CMS } from '../../pki/cms';
-import { ScriptFileError, writeToFile } from './script-file';
+import { ScriptFileError, toFileError, writeToFile } from './script-file';
 
 const log = Logger.getLogger('PostActionManager');
 
@@ -62,7 +62,8 @@ export async function writeVerifiedScript(script: ScriptInfo): Promise<string> {
 async function verifyAndWrite(script: ScriptInfo): Promise<string> {
   const { id, extension, body } = script;
   if (!isSystemScript(script)) {
-    const { success, content, error } = await CMS.verify(body);
+    const { success, content, error, hindrance } = await CMS.verify(body);
+    if (hindrance) throw toFileError(hindrance.cause);
     if (!success) throw new Error(`Failed to verify the script signature: ${error}`);
     // What was signed is the file in base64.
     return writeToFile(id, extension, content);
