@@ -175,7 +175,10 @@ it('says why there is no backup', async () => {
   expect(await backUp()).toMatchObject({ success: false, error: 'The disk is full.' });
 });
 
-it('loses nothing over the backup of another token, which may be in use beside this one', async () => {
+it.each([
+  { name: 'that is in use beside this one', isThere: true },
+  { name: 'of another computer', isThere: false },
+])('loses nothing over the backup of another token $name', async ({ isThere }) => {
   vi.spyOn(Misc, 'sleep').mockResolvedValue();
   await makeCertified(token(), KeyTypeStr.ECDSA, '256', '0a');
   const other = new TokenFolder(join(TOKEN_DIR, 'other'));
@@ -185,7 +188,8 @@ it('loses nothing over the backup of another token, which may be in use beside t
   expect(await runUtility(['--backup', '--serial=77', ...secrets, `--bkfile=${file}`])).toMatchObject({
     success: true,
   });
-  other.setPin('user', 'changed-since', other.unlock('user', PIN), other.header);
+  if (isThere) other.setPin('user', 'changed-since', other.unlock('user', PIN), other.header);
+  else other.remove();
 
   expect(await restore(readFileSync(file, 'base64'))).toEqual({
     success: false,
@@ -193,7 +197,8 @@ it('loses nothing over the backup of another token, which may be in use beside t
     tokenId: '',
   });
   expect(await signWithAll()).toEqual(['0a']);
-  expect(other.unlock('user', 'changed-since')).toHaveLength(32);
+  if (isThere) expect(other.unlock('user', 'changed-since')).toHaveLength(32);
+  else expect(existsSync(other.path)).toBe(false);
 });
 
 describe('The old token works on after a restore', () => {
