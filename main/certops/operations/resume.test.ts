@@ -154,6 +154,15 @@ describe('A certificate that was issued comes with the next check', () => {
   });
 });
 
+it('shows a certificate that has come, also when the web service can no longer be told', async () => {
+  await loseAnswer();
+  const { id: hksCertId, certProfileId: profileId } = issued()[0]!;
+  world.overrides = [{ path: `/api/v1/cert/${hksCertId}/resumed`, isDown: true }];
+  const choice = { tokenId: token.id, profileId, hksCertId };
+  expect(await registry.resume(choice)).toMatchObject({ success: false });
+  expect(arrivals()).toEqual([true]);
+});
+
 it('does not bring back what the user has deleted, although its key is left', async () => {
   const { certId } = await enroll(BY_HAND);
   vi.spyOn(token.crypto!.keyStorage, 'removeItem').mockRejectedValue(new Error('The key stays'));
