@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, it } from 'vitest';
+import { afterAll, beforeAll, expect, it } from 'vitest';
 import { exampleCertificates, exampleTokens } from '../../../testbed/harness/example-state';
 import { openScriptedWindow, type ScriptedWindow } from '../../../testbed/harness/scripted-bridge';
 import { exampleProfiles } from '../../../testbed/world/example/profiles';
@@ -72,6 +72,10 @@ it.each([
   window.answers.certProfile = { certProfile, certProfiles: [certProfile] };
   await page.goto(`${window.origin}/certificate-profiles`);
   await window.expectTexts('.tableRow .kit-tag', status);
+  const cutOff = await page.$$eval('.kit-table-content', (cells) =>
+    cells.filter(({ scrollWidth, clientWidth }) => scrollWidth > clientWidth).map((cell) => cell.textContent),
+  );
+  expect(cutOff).toEqual([]);
   await page.locator('.tableRow a').click();
   await window.expectTexts('.tableRow .kit-tag', ...own);
 });
