@@ -51,7 +51,7 @@ export const tokens = {
   height: { field: '35px', button: '40px', 'button-small': '30px' },
 } as const;
 
-export function cssVariables(): [name: string, value: string][] {
+function cssVariables(): [name: string, value: string][] {
   return Object.entries(tokens).flatMap(([group, values]) =>
     Object.entries(values).map(([name, value]): [string, string] => [`--${group}-${name}`, value]),
   );

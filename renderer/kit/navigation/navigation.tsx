@@ -21,7 +21,7 @@ const COLLAPSE_CONTROL = 'collapse-icon';
 const defaultHeader: AppInfo = { appIcon: <BrandMark />, appLogo: <BrandName /> };
 
 /** Sub-items come before their own top item, and an equal path before one that merely occurs in the window's. */
-export function findActiveItem(items: NavItem[], pathname: string): NavItem | undefined {
+function findActiveItem(items: NavItem[], pathname: string): NavItem | undefined {
   const all = items.flatMap((item) => [...(item.subItems ?? []), item]);
   return (
     all.find(({ path }) => path === pathname) ??
