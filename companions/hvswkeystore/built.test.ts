@@ -6,7 +6,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { build } from 'vite';
-import { beforeAll, describe, expect, it, vi } from 'vitest';
+import { afterEach, beforeAll, describe, expect, it, vi } from 'vitest';
 import { CKP, CKR, CKS, CKU, ObjectClass } from '../../platform/cryptoki/constants';
 import type { Session } from '../../platform/cryptoki/session';
 import type { Cryptoki, Handle } from '../../platform/cryptoki/types';
@@ -16,20 +16,22 @@ import { load, makeToken, openSession, PIN, SO_PIN } from './fixture';
 vi.setConfig({ testTimeout: 120_000, hookTimeout: 120_000 });
 
 const libs = join(homedir(), 'libs');
+const alone = join(homedir(), 'alone');
 const tokens = join(homedir(), '.halvern-keyward', 'tokens');
 const data = { class: ObjectClass.DATA, application: 'test' };
 
 beforeAll(async () => {
   const configFile = join(import.meta.dirname, '../vite.config.ts');
   await build({ configFile, logLevel: 'warn', build: { outDir: libs } });
+  mkdirSync(alone);
 });
+
+afterEach(() => rmSync(tokens, { recursive: true, force: true }));
 
 function runUtility(...args: string[]): { status: number | null; stderr: string } {
   const { status, stderr } = spawnSync(join(libs, 'hvswkeystore-util'), args, { encoding: 'utf8' });
   return { status, stderr };
 }
-
-const alone = join(homedir(), 'alone');
 
 function loadBuilt(file: string, name = file): Cryptoki {
   cpSync(join(libs, `${file}.cjs`), join(alone, `${name}.cjs`));
@@ -82,7 +84,6 @@ describe('beside the event loop', () => {
   let session: Session;
 
   beforeAll(async () => {
-    mkdirSync(alone, { recursive: true });
     plug(true);
     library = loadBuilt('hvswkeystore', 'beside');
     slot = library.C_GetSlotList(true)[0]!;
@@ -191,7 +192,6 @@ it('loses no finished object when a process is killed while it writes', async ()
   expect(found.length - finished.size).toBeLessThanOrEqual(8);
   again.C_Finalize();
   expect(library.C_GetTokenInfo(slot).label).toBe('Token');
-  rmSync(tokens, { recursive: true });
 });
 
 /** Runs in a process of its own, with a session on the first token. */
@@ -216,7 +216,6 @@ it('keeps the old object when the system takes only a part of the new one', asyn
   expect(object.getAttribute('value').toString()).toBe('old');
   await runScript(change);
   expect(object.getAttribute('value')).toHaveLength(50000);
-  rmSync(tokens, { recursive: true });
 });
 
 it('counts every wrong PIN when several processes try at once', async () => {
@@ -228,7 +227,6 @@ it('counts every wrong PIN when several processes try at once', async () => {
   await Promise.all(Array.from({ length: 9 }, () => runScript(guess)));
   const onlyOneTryLeft = 0x30000;
   expect(library.C_GetTokenInfo(slot).flags & 0x70000).toBe(onlyOneTryLeft);
-  rmSync(tokens, { recursive: true });
 });
 
 it('saves, deletes and restores a token with its serial number, PINs and objects', () => {

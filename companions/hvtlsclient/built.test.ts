@@ -96,8 +96,8 @@ it.each(['RSA', 'EC'] as const)('proves with its %s key who it is, in TLS 1.2 an
       },
     });
   }
-  const tokens = TokenFolder.list(softwareKeyStore().folder);
-  expect(tokens.map((token) => token.countFailed('user'))).toEqual(tokens.map(() => 0));
+  const tokens = TokenFolder.list(softwareKeyStore().folder).filter(({ header }) => header.label === type);
+  expect(tokens.map((token) => token.countFailed('user'))).toEqual([0, 0]);
 });
 
 it.each([

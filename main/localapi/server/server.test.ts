@@ -45,12 +45,16 @@ beforeAll(async () => {
   await context.initialize();
   await context.activate();
   address = `http://localhost:${APIDispatcher.getInstance().port}`;
+  const client = await LocalApiClient.open(address);
+  const [{ id: tokenId }] = (await client.run('token')).tokens;
+  const token = { tokenId, sopin: SO_PIN, pin: PIN, label: 'Halvern Vaultline' };
+  expect(await client.run('initToken', token)).toMatchObject({ success: true, error: '' });
 });
 
 afterAll(async () => {
   await context.finalize();
   const log = lines.join('\n');
-  expect(log).toContain('process():"/api/v1/login"');
+  expect(log).toContain('process():"/api/v1/initToken"');
   for (const secret of [PIN, SO_PIN, FILE_PASSWORD]) expect(log).not.toContain(secret);
 });
 
@@ -68,9 +72,7 @@ it("signs a text for another origin's page with the user's certificate", async (
     expect(reply).toMatchObject({ success: true, error: '' });
     return reply;
   };
-  const [token] = (await run('token')).tokens;
-  const pins = { sopin: SO_PIN, pin: PIN };
-  const { tokenId } = await run('initToken', { tokenId: token.id, ...pins, label: 'Halvern Vaultline' });
+  const [{ id: tokenId }] = (await run('token')).tokens;
   await run('login', { tokenId, userType: UserType.USER, pin: PIN });
   const [key, certificate] = [writeFile(''), writeFile('')];
   openssl(
