@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import dbus, { type ClientInterface, type MessageBus, type Variant } from 'dbus-next';
+import dbus, { type ClientInterface, type MessageBus, type ProxyObject, type Variant } from 'dbus-next';
 import { afterAll, beforeAll, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { NOTIFICATIONS, NotificationService } from '../../../testbed/world/notification-service';
 import { WATCHER, Watcher } from '../../../testbed/world/tray-panel';
@@ -52,34 +52,36 @@ afterAll(async () => {
 describe('the tray', () => {
   const panel = new Watcher(WATCHER);
   let tray: StatusNotifierTray;
+  let item: ProxyObject;
   let menu: ClientInterface;
+  const read = async (name: string) =>
+    (await item.getInterface('org.freedesktop.DBus.Properties')['Get']!('org.kde.StatusNotifierItem', name))
+      .value;
   const quit = vi.fn();
   const clicked = vi.fn();
 
   beforeAll(async () => {
     tray = new StatusNotifierTray(bus, log, { id: 'Test', imagePath: '/images/plain.png', quit });
     await eventually(() => expect(log.warn).toHaveBeenCalledWith(expect.stringContaining('no tray icon')));
-  });
-
-  it('appears when the panel starts later than the program', async () => {
+    // The panel starts later than the program.
     system.export('/StatusNotifierWatcher', panel);
     await system.requestName(WATCHER, 0);
     await eventually(() => expect(panel.icons).toHaveLength(1));
-    const item = await system.getProxyObject(panel.icons[0]!, '/StatusNotifierItem');
+    item = await system.getProxyObject(panel.icons[0]!, '/StatusNotifierItem');
+    menu = (await system.getProxyObject(panel.icons[0]!, await read('Menu'))).getInterface(
+      'com.canonical.dbusmenu',
+    );
+  });
+
+  it('shows its image and its text, and their changes', async () => {
     const changed = vi.fn();
     item.getInterface('org.kde.StatusNotifierItem').on('NewIcon', changed);
-    const read = async (name: string) =>
-      (await item.getInterface('org.freedesktop.DBus.Properties')['Get']!('org.kde.StatusNotifierItem', name))
-        .value;
     expect(await read('IconName')).toBe('/images/plain.png');
     tray.setImage('/images/badge.png');
     tray.setToolTip('Test program');
     await eventually(() => expect(changed).toHaveBeenCalled());
     expect(await read('IconName')).toBe('/images/badge.png');
     expect(await read('Title')).toBe('Test program');
-    menu = (await system.getProxyObject(panel.icons[0]!, await read('Menu'))).getInterface(
-      'com.canonical.dbusmenu',
-    );
   });
 
   type Layout = [id: number, properties: Record<string, Variant>, children: Variant<Layout>[]];
@@ -128,6 +130,7 @@ describe('the tray', () => {
   });
 
   it('ignores a click on an entry of an earlier menu', async () => {
+    tray.setContextMenu([{ type: 'item', label: 'Open', click: clicked }]);
     const [earlier] = await readMenu();
     tray.setContextMenu([{ type: 'quit', label: 'Exit' }]);
     clicked.mockClear();
@@ -149,12 +152,13 @@ describe('a notification', () => {
     return events;
   };
 
+  beforeAll(() => system.export('/org/freedesktop/Notifications', service));
+
   it('fails where the desktop has no such service, and shows once there is one', async () => {
     const notification = notifications().create({ title: 'Title', body: 'a < b', action: 'Renew' });
     const events = watch(notification);
     notification.show();
     await eventually(() => expect(events).toEqual(['failed']));
-    system.export('/org/freedesktop/Notifications', service);
     await system.requestName(NOTIFICATIONS, 0);
     notification.show();
     await eventually(() => expect(service.shown).toHaveLength(1));
@@ -167,6 +171,7 @@ describe('a notification', () => {
   });
 
   it('tells of its own action, click and closing only, and can be shown again', async () => {
+    await system.requestName(NOTIFICATIONS, 0);
     const shared = notifications();
     const [first, second] = ['First', 'Second'].map((title) => shared.create({ title, body: '' }));
     const [heardFirst, heardSecond] = [watch(first!), watch(second!)];
