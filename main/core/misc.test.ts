@@ -139,6 +139,7 @@ describe('getErrMsg', () => {
   it.each([
     [new Error('C_Login: CKR_PIN_INCORRECT:160'), 'The specified PIN is not correct.'],
     ['CKR_PIN_LOCKED after CKR_PIN_INVALID', 'The specified PIN is invalid.'],
+    ['CKR_SESSION_HANDLE_INVALID raised by C_Sign', 'The token was removed. Insert it again and retry.'],
     ['CKR_HOST_MEMORY', 'CKR_HOST_MEMORY'],
     [new TypeError(''), 'TypeError'],
     [42, '42'],

@@ -17,7 +17,14 @@ const CODE_TEXTS = [
   ['CKR_KEY_SIZE_RANGE', 'error.ckr.key-size-range'],
   ['CKR_ATTRIBUTE_VALUE_INVALID', 'error.ckr.attr-val-invalid'],
   ['CKR_FUNCTION_FAILED', 'error.ckr.func-failed'],
+  ['CKR_GENERAL_ERROR', 'error.ckr.func-failed'],
   ['CKR_DEVICE_ERROR', 'error.ckr.device-error'],
+  ['CKR_DEVICE_MEMORY', 'error.ckr.device-memory'],
+  ['CKR_DEVICE_REMOVED', 'error.ckr.device-removed'],
+  ['CKR_TOKEN_NOT_PRESENT', 'error.ckr.device-removed'],
+  // A library ends the sessions of a token that is pulled out.
+  ['CKR_SESSION_HANDLE_INVALID', 'error.ckr.device-removed'],
+  ['CKR_SESSION_CLOSED', 'error.ckr.device-removed'],
   ['CKR_ATTRIBUTE_SENSITIVE', 'error.ckr.attr-sensitive'],
   ['ENOSPC', 'error.disk-full'],
 ] as const;

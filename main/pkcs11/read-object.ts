@@ -1,3 +1,4 @@
+import { readTwice } from '../../platform/cryptoki/read-twice';
 import type { Session } from '../../platform/cryptoki/session';
 import type { TokenObject } from '../../platform/cryptoki/token-object';
 import { Logger } from '../core/logger';
@@ -6,17 +7,12 @@ import { startSlices } from '../core/slices';
 const log = Logger.getLogger('KeyStorage');
 
 /**
- * Nothing for an object that can't be read or used. Reading changes nothing, so what fails is tried once more. Throws
- * when the token itself doesn't answer: that an object wasn't seen must not count as its absence.
+ * Nothing for an object that can't be read or used. Throws when the token itself doesn't answer: that an object wasn't
+ * seen must not count as its absence.
  */
 export function readObject<T>(session: Session, read: () => T): T | undefined {
   try {
-    return read();
-  } catch {
-    // Once more.
-  }
-  try {
-    return read();
+    return readTwice(read);
   } catch (error) {
     session.getInfo();
     log.error(`readObject():Caught Exception: ${error}`);

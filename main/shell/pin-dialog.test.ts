@@ -75,7 +75,7 @@ describe('The PIN window', () => {
         reader.eject();
         vi.advanceTimersByTime(2000);
       },
-      error: 'No token found for ETOKEN-0. Ensure the token is inserted or enabled in Halvern Keyward.',
+      error: 'The token was removed. Insert it again and retry.',
     },
     {
       name: 'nobody answers',

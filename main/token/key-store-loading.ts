@@ -113,7 +113,9 @@ function findUnlisted(
   listed: readonly BaseToken[],
 ): { token: BaseToken; slot: number }[] {
   const isListed = ({ handle }: BaseToken) => listed.some((token) => token.handle.equals(handle));
-  const unlisted = earlier.filter((token) => !isListed(token) && hasSession(token));
+  const unlisted = earlier.filter(
+    (token) => !isListed(token) && token.status === 'ACTIVE' && hasSession(token),
+  );
   if (unlisted.length === 0) return [];
   const slots = registry.modules.get(id)!.lib.C_GetSlotList(true);
   return unlisted

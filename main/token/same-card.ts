@@ -15,11 +15,11 @@ export function assertSameCard(token: BaseToken): void {
 }
 
 /** Throws the text for the user when the card is gone, and a `Pkcs11Error` when it can't be told. */
-function readCard({ id, handle, lib }: BaseToken): TokenInfo {
+function readCard({ handle, lib }: BaseToken): TokenInfo {
   try {
     return new TokenInfo(handle, lib);
   } catch (error) {
     if (!(error instanceof Pkcs11Error && GONE.includes(error.code))) throw error;
-    throw new Error(t('error.no-token-found', { ksIds: id }), { cause: error });
+    throw new Error(t('error.ckr.device-removed'), { cause: error });
   }
 }

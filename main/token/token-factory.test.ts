@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto';
 import { expect, it } from 'vitest';
+import type { Handle } from '../../platform/cryptoki/types';
 import {
   initializeToken,
   loadToken,
@@ -7,6 +8,7 @@ import {
   openModule,
   softwareLibrary,
 } from '../../testbed/harness/tokens';
+import type { BaseToken } from './base-token';
 import type { HVANVToken } from './kinds/hvanv-token';
 
 it.each([
@@ -38,15 +40,40 @@ it('takes the free slot of the software key store for its main token', () => {
   expect(slot.getToken().constructor.name).toBe('HVLToken');
 });
 
-it('gives a token without mechanisms and hash when they cannot be read', () => {
+it.each<{ name: string; call: 'C_GetTokenInfo' | 'C_GetMechanismList' | 'C_GetMechanismInfo' }>([
+  { name: 'its description', call: 'C_GetTokenInfo' },
+  { name: 'its list of mechanisms', call: 'C_GetMechanismList' },
+  { name: 'a mechanism', call: 'C_GetMechanismInfo' },
+])('knows a token with all its mechanisms when the library fails once to give $name', ({ call }) => {
   const lib = softwareLibrary();
   const module = openModule(lib);
-  const refuse = () => {
-    throw new Error('no list');
+  const whole = module.getSlots(0).getToken() as BaseToken;
+  const read: (...args: never[]) => unknown = lib[call];
+  for (let failing = 1; failing <= 5; failing++) {
+    let calls = 0;
+    const value = (...args: never[]) => {
+      if (++calls === failing) throw new Error('busy');
+      return read(...args);
+    };
+    // Slots and tokens take the library of their module.
+    Object.assign(module, { lib: Object.create(lib, { [call]: { value } }) });
+    const { hash, mechanism } = module.getSlots(0).getToken() as BaseToken;
+    expect({ hash, count: mechanism.length }).toEqual({ hash: whole.hash, count: whole.mechanism.length });
+  }
+});
+
+it('knows a token also when the library lists a mechanism that it never describes', () => {
+  const lib = softwareLibrary();
+  const module = openModule(lib);
+  const { hash, mechanism } = module.getSlots(0).getToken() as BaseToken;
+  const value = (slot: Handle, type: number) => {
+    if (type === mechanism[0]!.type) throw new Error('unknown');
+    return lib.C_GetMechanismInfo(slot, type);
   };
-  // Slots and tokens take the library of their module.
-  Object.assign(module, { lib: Object.create(lib, { C_GetMechanismList: { value: refuse } }) });
-  expect(module.getSlots(0).getToken()).toMatchObject({ mechanism: [], hash: '', label: '' });
+  Object.assign(module, { lib: Object.create(lib, { C_GetMechanismInfo: { value } }) });
+  const token = module.getSlots(0).getToken() as BaseToken;
+  expect(token.hash).toBe(hash);
+  expect(token.mechanism.map(({ type }) => type)).toEqual(mechanism.slice(1).map(({ type }) => type));
 });
 
 it('gives every object of one token the same hash, wherever its slot stands', async () => {

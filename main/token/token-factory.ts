@@ -1,6 +1,8 @@
 import { KeyStoreIds } from '../../common/enums';
+import { readTwice } from '../../platform/cryptoki/read-twice';
 import type { Cryptoki, Handle } from '../../platform/cryptoki/types';
 import { Logger } from '../core/logger';
+import type { Mechanism } from '../pkcs11/mechanism';
 import type { Module } from '../pkcs11/module';
 import type { Slot } from '../pkcs11/slot';
 import { SlotInfo } from '../pkcs11/slot-info';
@@ -34,14 +36,22 @@ export class TokenFactory {
       log.debug(`create():Slot[${index}]:Created Token = ${Kind.name}`);
       token.label = label;
       token.slotInfo = new SlotInfo(slot);
-      token.tokenInfo = new TokenInfo(handle, lib);
-      token.mechanism = slot.getMechanisms().toArray();
+      token.tokenInfo = readTwice(() => new TokenInfo(handle, lib));
+      // Comes before the mechanisms: nothing is replaced on a token that isn't known by it.
       token.hash = token.calcHash();
+      token.mechanism = readMechanisms(slot);
     } catch (error) {
       log.error(`create():Caught Exception = ${error}`);
     }
     return token;
   }
+}
+
+/** By their numbers. Some libraries list what they can't describe. */
+function readMechanisms(slot: Slot): Mechanism[] {
+  const all = readTwice(() => slot.getMechanisms());
+  const known = Array.from({ length: all.length }, (_, index) => all.tryGetItem(index));
+  return known.filter((mechanism) => mechanism !== undefined).sort((a, b) => a.type - b.type);
 }
 
 function chooseClass(keyStoreId: string, label: string, slotDescription: string): TokenClass {

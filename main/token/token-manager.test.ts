@@ -18,6 +18,7 @@ import { Slot } from '../pkcs11/slot';
 import type { Certificate } from '../pki/certificate';
 import { deriveSoPin, deriveUserPin } from './kinds/device-pins';
 import { DeviceToken } from './kinds/device-token';
+import { HVLToken } from './kinds/hvl-token';
 import { watchLog } from './log.fixture';
 import { tokenHooks } from './token-hooks';
 import { TokenManager } from './token-manager';
@@ -114,6 +115,21 @@ describe('The software key store', () => {
     expect(await manager.resetPIN(id, SO_PIN, PIN, 'Mine')).toMatchObject(succeeded);
     expect(manager.getHVLToken()).toMatchObject({ label: 'Halvern Vaultline', status: 'ACTIVE' });
     expect(manager.getDeviceToken()).toBe(device);
+  });
+
+  it('is ready after its initialisation, also when a call fails while it is read anew', async () => {
+    rmSync(TOKEN_DIR, { recursive: true });
+    await start(VAULT);
+    const { getPINQuality } = HVLToken.prototype;
+    let hasFailed = false;
+    const read = vi.spyOn(HVLToken.prototype, 'getPINQuality').mockImplementation(function (this: HVLToken) {
+      if (hasFailed || this.label !== HVLToken.LABEL) return getPINQuality.call(this);
+      hasFailed = true;
+      throw new Pkcs11Error(CKR.GENERAL_ERROR, 'C_FindObjects');
+    });
+    expect(await manager.initToken('HVSWKS-1', SO_PIN, PIN, '')).toMatchObject(succeeded);
+    read.mockRestore();
+    expect([hasFailed, manager.getHVLToken()?.status]).toEqual([true, 'ACTIVE']);
   });
 
   it.each<{ name: string; make(session: Session, serial: string): void }>([

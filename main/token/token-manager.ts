@@ -194,7 +194,7 @@ export class TokenManager extends TokenRegistry {
     const result = await this.run('resetPIN', shown, FAILED_WITH_ID, () =>
       operations.resetPIN(this, tokenId, sopin, pin, label, keyAlgo),
     );
-    // A token of the software key store has another serial number from now on.
+    // Also after a failure: its certificates may be gone, and it may bear another label.
     if (result.tokenId) this.sendUpdate();
     return result;
   }

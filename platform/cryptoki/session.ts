@@ -2,6 +2,7 @@ import { Collection } from './collection';
 import { CKU } from './constants';
 import { HandleObject } from './library-object';
 import { type MechanismType, toMechanismRecord } from './mechanism-record';
+import { readTwice } from './read-twice';
 import { runCall } from './running-calls';
 import { type AttributeTemplate, encodeAttributes, Template } from './template';
 import { PrivateKeyObject, PublicKeyObject, SecretKeyObject, TokenObject } from './token-object';
@@ -202,14 +203,9 @@ export class Session<Slot = unknown> extends HandleObject {
     };
   }
 
-  /** A search changes nothing, so one that fails is tried once more. */
   private findHandles(template: AttributeTemplate): Handle[] {
     const wanted = this.encode(template);
-    try {
-      return this.search(wanted);
-    } catch {
-      return this.search(wanted);
-    }
+    return readTwice(() => this.search(wanted));
   }
 
   private search(wanted: Attribute[]): Handle[] {

@@ -3,6 +3,7 @@ import { UserType } from '../../../common/enums';
 import { isRecord } from '../../../common/is-record';
 import { CKF } from '../../../platform/cryptoki/constants';
 import { Lock } from '../../core/lock';
+import { Misc } from '../../core/misc';
 import { t } from '../../locales';
 import type { BaseToken } from '../../token/base-token';
 import { isMadeByYubico } from '../../token/ops/yubikey-slots';
@@ -39,12 +40,17 @@ export function sparingLastTry(
   const { tokenId } = parameter;
   // Without a PIN the program asks for it in a window of its own.
   if (typeof tokenId !== 'string' || !(parameter.pin || parameter.sopin)) return run();
+  const refuse = (error: string) => ({ success: false, command, error });
   return lock.acquire(tokenId, async () => {
     const token = TokenManager.getInstance().tokens.get(tokenId);
     // The command might wait until there is one, and try the PIN on it unseen.
-    if (!token) return { success: false, command, error: t('error.no-token-found', { ksIds: tokenId }) };
-    token.tokenInfo.update();
-    if (token.tokenInfo.flags & triedPins(parameter, token)) throw new Error(t('error.ckr.pin-last-try'));
-    return run();
+    if (!token) return refuse(t('error.no-token-found', { ksIds: tokenId }));
+    try {
+      token.tokenInfo.update();
+    } catch (error) {
+      return refuse(Misc.getErrMsg(error));
+    }
+    const isLastTry = (token.tokenInfo.flags & triedPins(parameter, token)) !== 0;
+    return isLastTry ? refuse(t('error.ckr.pin-last-try')) : run();
   });
 }

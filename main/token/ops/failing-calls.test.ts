@@ -147,8 +147,7 @@ const OPERATIONS: Operation[] = [
     name: 'a change of the PIN',
     card: 'store',
     run: (token) => token.changePIN(PIN, NEW_PIN, UserType.USER),
-    check: ({ pin }, { success }, { isDone }) =>
-      success !== (pin === NEW_PIN) && !isDone && 'an untrue answer',
+    check: ({ pin }, { success }) => success !== (pin === NEW_PIN) && 'an untrue answer',
   },
   {
     name: 'a reset of the PIN',
@@ -157,7 +156,7 @@ const OPERATIONS: Operation[] = [
     run: (token) => token.resetPIN(SO_PIN, NEW_PIN, 'Anew'),
     ends: 'all',
     check: ({ pin, keyIds }, { success }) =>
-      success && (pin !== NEW_PIN || keyIds.length > 0) && 'an untrue answer',
+      success !== (pin === NEW_PIN && keyIds.length === 0) && 'an untrue answer',
   },
 ];
 

@@ -44,17 +44,45 @@ export async function changePIN(
   void crypto.session; // Throws for a container that was never opened.
   const { value: success = false, error } = await runLocked(token, 'changePIN', async () => {
     log.info(`changePIN():logged on as ${UserType[token.loginUser]}`);
-    if (token.loginUser !== userType) {
-      // The library changes the PIN of whoever is logged in.
-      if (token.loginUser !== UserType.UNKNOWN) await token.logout(token.loginUser);
-      await logInForChange(token, userType, pin);
+    // The library changes the PIN of whoever is logged in.
+    await logOut(token);
+    await logInForChange(token, userType, pin);
+    try {
+      await crypto.session.setPinAsync(pin, newpin);
+    } catch (error) {
+      if (!(await isPinChanged(token, userType, pin, newpin))) throw error;
     }
-    await crypto.session.setPinAsync(pin, newpin);
     await token.logout(userType);
     sendUpdate();
     return true;
   });
   return { success, error };
+}
+
+async function logOut(token: BaseToken): Promise<void> {
+  if (token.loginUser === UserType.UNKNOWN) return;
+  const { success, error } = await token.logout(token.loginUser);
+  if (!success) throw new Error(error);
+}
+
+/** The card may have done the work although the call failed. Then it refuses the old PIN, which was right before. */
+async function isPinChanged(
+  token: BaseToken,
+  userType: UserType,
+  pin: string,
+  newpin: string,
+): Promise<boolean> {
+  for (const each of [pin, newpin]) {
+    try {
+      await logOut(token);
+      const { success } = await token.login(userType, each, false);
+      return success && each === newpin;
+    } catch (error) {
+      log.warn(`changePIN():${error}`);
+      if (!(error instanceof Pkcs11Error && error.code === CKR.PIN_INCORRECT)) return false;
+    }
+  }
+  return false;
 }
 
 export function pinValidationFailed(userType: UserType): string {
@@ -73,7 +101,7 @@ function describeAdminPinRefusal(error: unknown): Error | undefined {
  */
 export async function logInForChange(token: BaseToken, userType: UserType, pin: string): Promise<void> {
   try {
-    const { success, error } = await token.login(userType, pin);
+    const { success, error } = await token.login(userType, pin, false);
     if (!success) throw new Error(error);
   } catch (error) {
     const isExpired = error instanceof Pkcs11Error && error.code === CKR.PIN_EXPIRED;
@@ -127,9 +155,14 @@ async function setUserPin({ session }: Crypto, sopin: string, pin: string): Prom
   await session.loginAsync(sopin, UserType.SO);
   try {
     await session.initPinAsync(pin);
-  } finally {
+  } catch (error) {
     endLogin(session);
+    // The card may have done the work although the call failed.
+    await session.loginAsync(pin, UserType.USER).catch(() => {
+      throw error;
+    });
   }
+  endLogin(session);
 }
 
 /** The token is initialised by then, whatever becomes of this login. */
