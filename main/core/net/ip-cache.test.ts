@@ -1,8 +1,9 @@
 import { lookup } from 'node:dns/promises';
-import { expect, it, vi } from 'vitest';
+import { beforeEach, expect, it, vi } from 'vitest';
 import { IpCache } from './ip-cache';
 
 vi.mock('node:dns/promises', { spy: true });
+beforeEach(() => void vi.clearAllMocks());
 
 it('looks a host up once, until it is told to forget it', async () => {
   const address = await IpCache.get('localhost');
