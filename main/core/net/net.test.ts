@@ -1,3 +1,4 @@
+import { once } from 'node:events';
 import { writeFileSync } from 'node:fs';
 import { createServer, type RequestListener } from 'node:http';
 import { type AddressInfo, createServer as createTcpServer, type Server } from 'node:net';
@@ -118,6 +119,23 @@ describe('a request', () => {
       }, 50);
     });
     expect((await network.fetch({ url, timeout: 1 })).data).toHaveLength(2_500_000);
+  });
+
+  it('waits for the body as long as it has waited for the answer', async () => {
+    vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+    onTestFinished(() => void vi.useRealTimers());
+    const request = vi.spyOn(defaultSession, 'request');
+    const server = createServer();
+    const url = `http://127.0.0.1:${await listen(server)}`;
+    const asked = once(server, 'request');
+    const fetched = network.fetch({ url, timeout: 10 });
+    const [, answer] = await asked;
+    vi.advanceTimersByTime(9_000);
+    answer.flushHeaders();
+    await request.mock.results[0]!.value;
+    vi.advanceTimersByTime(9_000);
+    answer.end('late');
+    expect((await fetched).body).toBe('late');
   });
 
   it.each([

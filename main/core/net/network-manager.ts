@@ -149,6 +149,7 @@ export class NetworkManager extends Manager {
         redirects,
         ...encodeBody(headers, body),
       });
+      limit.renew();
       if (isForData && response.statusCode === 200 && isPage(response)) {
         response.destroy();
         throw new NetError('ERR_INVALID_RESPONSE');
@@ -204,6 +205,11 @@ class WaitLimit {
 
   get signal(): AbortSignal {
     return this.control.signal;
+  }
+
+  /** The answer has begun: its first part has the whole time too. */
+  renew(): void {
+    this.timer?.refresh();
   }
 
   add(bytes: number): void {
