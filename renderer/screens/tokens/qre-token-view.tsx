@@ -9,6 +9,7 @@ import { BannerLink } from '../../foundation/registration/banner-link';
 import { componentSystem } from '../../foundation/registration/registration';
 import { SIGNING_GUIDE_LINK } from '../../foundation/settings';
 import { useScreenTools } from '../../foundation/use-screen-tools';
+import { useSingleRun } from '../../foundation/use-single-run';
 import { CertDetailsModal } from '../../foundation/widgets';
 import { Button, Icon, PageLevelBanner, type RowAction } from '../../kit';
 import { CertTable } from './cert-table';
@@ -34,6 +35,8 @@ export function QRETokenUX({ token, certTableRows, showDialog, reload }: TokenUX
   const { ipcInvoke } = useContext(IPCContext);
   const registration = useRegistration(token, showDialog);
   const rows = certTableRows.map(toCredentialRow);
+  // The agent refuses a second request while it works on one.
+  const sync = useSingleRun(() => syncCredentials(token.id, tools));
 
   const refresh = async () => {
     try {
@@ -74,7 +77,7 @@ export function QRETokenUX({ token, certTableRows, showDialog, reload }: TokenUX
       />
       <RegistrationBanner {...registration} />
       <div className="credential-controls">
-        <Button type="button" onClick={() => void syncCredentials(token.id, tools)}>
+        <Button type="button" onClick={() => void sync()}>
           {t('token.sync-credential.title')}
         </Button>
         <QuickActions

@@ -103,3 +103,11 @@ it('a credential is unlocked only by its region and user', async () => {
   await unlock('locked');
   await soon(() => expect(window.asked('login')).toMatchObject([{ parameter: { pin: 'eu/user1' } }]));
 });
+
+it('two clicks bring the credentials once', async () => {
+  await open(agent, { answers: { login: () => new Promise((resolve) => setTimeout(resolve, 1000, {})) } });
+  const button = await window.page.waitForSelector('.credential-controls ::-p-text(Sync credentials)');
+  await button!.click({ count: 2 });
+  await window.expectTexts('.toast', 'Sync credentialsCredentials synced.');
+  expect(window.asked('login')).toHaveLength(1);
+});
