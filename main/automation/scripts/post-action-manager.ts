@@ -28,9 +28,9 @@ const log = Logger.getLogger('PostActionManager');
 
 const LOCK = 'PostActionManagerLock';
 
-export const PP_TIMEOUT_MS_DEFAULT = 30_000;
-export const PP_TIMEOUT_MS_MIN = 1_000;
-export const PP_TIMEOUT_MS_MAX = 600_000;
+const PP_TIMEOUT_MS_DEFAULT = 30_000;
+const PP_TIMEOUT_MS_MIN = 1_000;
+const PP_TIMEOUT_MS_MAX = 600_000;
 
 /**
  * Runs what a profile wants done once a certificate is there: scripts that somebody trusted has signed, and actions of

@@ -107,7 +107,7 @@ function postNotice(matter: Matter, titleId: TextKey, messageId: TextKey, more: 
   notices.post(notice);
 }
 
-export function toParameters({ profile, existingCert }: Matter): TextParameters {
+function toParameters({ profile, existingCert }: Matter): TextParameters {
   const profname = profile.name;
   if (!existingCert) return { profname };
   return { subject: getSubjDnStr(existingCert.subjectMap), serial: existingCert.serialNumber, profname };

@@ -19,7 +19,7 @@ import { checkEach, readRecords } from './profile-checks';
 const log = Logger.getLogger('CertRecoverImpl');
 
 /** Recovers one certificate. The profile's scripts run for the latest alone. */
-export type AutoRecover = (
+type AutoRecover = (
   profile: CertProfileRecord,
   lost: HksCert,
   token: BaseToken,

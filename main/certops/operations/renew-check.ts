@@ -18,11 +18,7 @@ const log = Logger.getLogger('CertRenewImpl');
 const DAY_MS = 86_400_000;
 
 /** Renews one certificate. */
-export type AutoRenew = (
-  profile: CertProfileRecord,
-  old: HksCert,
-  keyStoreIds: readonly string[],
-) => Promise<void>;
+type AutoRenew = (profile: CertProfileRecord, old: HksCert, keyStoreIds: readonly string[]) => Promise<void>;
 
 /** Renews the certificates that near their end, or offers it where the profile leaves it to the user. */
 export async function checkRenewals(registry: CertManager, autoRenew: AutoRenew): Promise<void> {

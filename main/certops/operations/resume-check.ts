@@ -13,7 +13,7 @@ import type { Records } from './profile-checks';
 const log = Logger.getLogger('CertResumeImpl');
 
 /** Brings one certificate to its key. */
-export type AutoResume = (profile: CertProfileRecord, issued: HksCert, token: BaseToken) => Promise<void>;
+type AutoResume = (profile: CertProfileRecord, issued: HksCert, token: BaseToken) => Promise<void>;
 
 /**
  * Fetches what the web service has issued for keys that are here and that never arrived: the program had ended, the
