@@ -90,6 +90,13 @@ it('takes one certificate for a place', async () => {
   });
 });
 
+it('has a certificate also when it fails to show it', async () => {
+  typePins(FACTORY_PIN);
+  vi.spyOn(token(), 'loadCertificates').mockRejectedValueOnce(new Error('CKR_DEVICE_ERROR'));
+  const file = joinPem(makeKeyFiles());
+  expect(await manager.importCert(token().id, 'X509', file, undefined, [], false)).toMatchObject(succeeded);
+});
+
 it('changes the PIN of the user, whoever is logged in', async () => {
   typePins(FACTORY_PIN);
   await manager.login(token().id, UserType.SO, '');

@@ -38,7 +38,7 @@ export async function importToYubiKey(
   if (format === 'X509' || format === 'PKCS7') {
     await openAnew(token);
     result.warning = t('sync-cert-os-store.yubikey-success-x509-pkcs7');
-    const hasKey = await token.hasKeyForCert(format, datab64, passwd);
+    const hasKey = await token.hasKeyForCert(format, datab64, passwd).catch(() => false);
     if (hasKey) result.warning = t('sync-cert-os-store.replug-token');
     if (hasKey && canCopy) copyInBackground(token, certificate, objectId, result);
     sendUpdate();
@@ -48,12 +48,16 @@ export async function importToYubiKey(
   return result;
 }
 
-/** The device shows a new certificate only to new sessions. */
+/** The device shows a new certificate only to new sessions. It has it by now, also when it fails to show it. */
 async function openAnew(token: YubiKey): Promise<void> {
-  await token.logout(token.loginUser);
-  token.crypto!.slot.closeAll();
-  token.crypto!.open(true);
-  await token.loadCertificates();
+  try {
+    await token.logout(token.loginUser);
+    token.crypto!.slot.closeAll();
+    token.crypto!.open(true);
+    await token.loadCertificates();
+  } catch (error) {
+    log.error(`openAnew():Caught Exception = ${error}`);
+  }
 }
 
 function copyInBackground(
