@@ -140,6 +140,27 @@ describe('A reset', () => {
     for (const secret of [PIN, key]) expect(text).not.toContain(secret);
   });
 
+  it('that fails at the end tells the new management key, which nobody could learn later', async () => {
+    const yubiKey = token();
+    const run = yubiKey.runYkmanCmd.bind(yubiKey);
+    vi.spyOn(yubiKey, 'runYkmanCmd').mockImplementation(async (command, input) =>
+      command === YkmanCmd.ENABLE_PIN_PROTECTION ? { ...failed(''), stdout: '' } : run(command, input),
+    );
+    const { success, managementKey = '' } = await manager.resetPIN(yubiKey.id, '', PIN, '', 'AES128');
+    expect(success).toBe(false);
+    ykman(
+      'piv',
+      'access',
+      'change-management-key',
+      '-a',
+      'AES128',
+      '-m',
+      managementKey,
+      '-n',
+      'ab'.repeat(16),
+    );
+  });
+
   it.each([
     {
       name: 'an unknown kind of key',
