@@ -21,8 +21,8 @@ useDesktop(desktop);
 const onCard = { allowedKeyStores: [KeyStoreIds.ETOKEN] };
 let card: BaseToken;
 
-beforeEach(async () => {
-  const device = makeDevice('card', ['Card']);
+beforeEach(async ({ task }) => {
+  const device = makeDevice(`card-${task.id}`, ['Card']);
   device.plug('Card');
   const module = openModule(createCryptoki(device.library), { id: KeyStoreIds.ETOKEN, removable: true });
   card = await plugIn(await loadToken(module, 0));
