@@ -181,10 +181,12 @@ export class Chromium {
       this.ending = this.end(browser);
       if (this.pageCount > 0) this.options.onGone();
     });
-    await this.watchDownloads(browser);
-    const first = await Promise.race([
-      browser.waitForTarget(isPage, { timeout: OPEN_TIMEOUT_MS }),
-      exited(browser.process()).then(() => undefined),
+    const [first] = await Promise.all([
+      Promise.race([
+        browser.waitForTarget(isPage, { timeout: OPEN_TIMEOUT_MS }),
+        exited(browser.process()).then(() => undefined),
+      ]),
+      this.watchDownloads(browser),
     ]);
     if (!first) throw new Error('The browser ended at its start');
     browser.on('targetcreated', (target) => this.onTarget(target));

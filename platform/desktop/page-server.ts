@@ -41,11 +41,15 @@ export async function servePage(
   server: PageServer,
   onFailure: (error: Error) => void,
 ): Promise<void> {
-  const { frameTree } = await session.send('Page.getFrameTree');
+  let mainFrameId = '';
   session.on('Fetch.requestPaused', (paused) => {
-    answer(session, paused, frameTree.frame.id, server).catch(onFailure);
+    answer(session, paused, mainFrameId, server).catch(onFailure);
   });
-  await session.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] });
+  const [{ frameTree }] = await Promise.all([
+    session.send('Page.getFrameTree'),
+    session.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] }),
+  ]);
+  mainFrameId = frameTree.frame.id;
 }
 
 async function answer(

@@ -1,4 +1,4 @@
-import { useContext, useEffectEvent, useLayoutEffect } from 'react';
+import { useContext, useEffectEvent, useLayoutEffect, useReducer } from 'react';
 import { ContextPath } from '../../common/context-path';
 import { AppContext } from './app-context';
 import { AppNav } from './frame/app-nav';
@@ -13,6 +13,7 @@ export function MainWindow({ pages }: { pages: Pages }) {
   const match = findRoute(useContextPath());
   const Page = match && pages[match.route];
   const { tokens } = useContext(AppContext);
+  const [, drawAgain] = useReducer((count: number) => count + 1, 0);
   const goToFirstPage = useEffectEvent(() => {
     // The window was loaded anew and stays where it was, unless that was at a token which has gone.
     const path = new URLSearchParams(window.location.search).get('page');
@@ -20,8 +21,9 @@ export function MainWindow({ pages }: { pages: Pages }) {
     const hasToken = !last?.parameters.path || tokens.some(({ id }) => id === last.parameters.id);
     const isThere = last && pages[last.route] && hasToken;
     windowHistory.push(isThere ? path! : ContextPath.DASHBOARD);
+    // Nobody listens for a new path yet, and the window would show its frame alone for a moment.
+    drawAgain();
   });
-  // The window isn't drawn without a page.
   useLayoutEffect(() => {
     if (!Page) goToFirstPage();
   }, [Page]);
