@@ -51,19 +51,21 @@ const ids = async () => (await store.getAll()).map(({ id }) => id);
 const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: 10_000, interval: 5 });
 
 describe('The store', () => {
-  it('withdraws the offer to recover a certificate once it is here again', async () => {
-    const records = ['here', 'lost'].map((id) => ({ id, thumbprintSha256: `of ${id}` }) as HksCert);
+  it('withdraws the offer to recover a certificate once it is here again with its key', async () => {
+    const records = ['here', 'keyless', 'lost'].map((id) => ({ id, thumbprintSha256: id }) as HksCert);
+    const found = new Map([
+      ['here', Object.assign(new Certificate(), { publicKeyId: 'public' })],
+      ['keyless', new Certificate()],
+    ]);
     vi.spyOn(HksCertManager.getInstance(), 'getAll').mockResolvedValue(records);
-    connectCertificateRegistry({
-      getCertByThumbPrintSha256: (thumbprint) => (thumbprint === 'of here' ? new Certificate() : undefined),
-    });
+    connectCertificateRegistry({ getCertByThumbPrintSha256: (thumbprint) => found.get(thumbprint) });
     for (const { id } of records) {
       const uniqueId = `RecoverKeyAction-${id}`;
       await store.notify(action({ id, uniqueId, actionParm: { hksCertId: id } }));
     }
     await store.notify(notice({ id: 'done', uniqueId: 'RecoverKeyAction-here too' }));
     await store.periodic();
-    expect((await ids()).sort()).toEqual(['done', 'lost']);
+    expect((await ids()).sort()).toEqual(['done', 'keyless', 'lost']);
   });
 
   it('gives each matter one notice, and lists the newest first', async () => {

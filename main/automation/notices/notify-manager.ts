@@ -217,9 +217,9 @@ export class NotifyManager extends CacheManager<StoredNotice> {
     const records = await HksCertManager.getInstance().getAll(false, false, false);
     for (const { id, type, actionParm } of offers) {
       const lost = records.find((record) => record.id === actionParm?.hksCertId);
-      const isHere = lost && certificateRegistry.getCertByThumbPrintSha256(lost.thumbprintSha256);
-      // The notice of a recovery that has succeeded bears the same name.
-      if (isHere && type === NoticeType.ActionRequired) this.remove(id);
+      const found = lost && certificateRegistry.getCertByThumbPrintSha256(lost.thumbprintSha256);
+      // It may be here without its key. And the notice of a recovery that has succeeded bears the same name.
+      if (found?.publicKeyId && type === NoticeType.ActionRequired) this.remove(id);
     }
   }
 

@@ -2,6 +2,7 @@ import type { CertOpsResult } from '../../../common/cert-ops-result';
 import { KeyStoreIds } from '../../../common/enums';
 import { goOn } from '../../core/caller';
 import { ConfigManager } from '../../core/config/config-manager';
+import type { Certificate } from '../../pki/certificate';
 import type { BaseToken } from '../../token/base-token';
 import { tokenHooks } from '../../token/token-hooks';
 import type { CertManager } from '../cert-manager';
@@ -26,6 +27,8 @@ interface AutoRun {
   isIssued?: boolean;
   /** Its key is on the token, and needs no place. */
   hasKey?: boolean;
+  /** Their keys may make room for the new one. */
+  replaced?: readonly Certificate[];
   /** The line in the PIN window. A token that asks each time is to say what for. */
   getPinText(asksEachTime: boolean): string;
   run(options: AutoRunOptions): Promise<CertOpsResult>;
@@ -38,10 +41,10 @@ export abstract class CertOpsBase {
   /** Throws when the user has seen to it meanwhile, or has to, and what `run` throws. */
   protected runAutomatically(matter: Matter, run: AutoRun): Promise<CertOpsResult> {
     const { profile, existingCert } = matter;
-    const { token, hasKey } = run;
+    const { token, hasKey, replaced } = run;
     return takeAutomaticTurn(getUniqueId(matter), async () => {
       const place = hasKey ? undefined : KeyPlace.find(token, profile);
-      if (place && !(await place.isFree(existingCert?.id ?? profile.id, existingCert?.hkwCert))) {
+      if (place && !(await place.isFree(existingCert?.id ?? profile.id, replaced))) {
         postOffer(matter);
         throw new Error(`Another key lies in the place "${place.slot}" of ${token.label}`);
       }

@@ -2,6 +2,7 @@ import type { CertOpsResult } from '../../../common/cert-ops-result';
 import type { CertProfileRecord } from '../../../common/cert-profile';
 import { CertStatus } from '../../../common/enums';
 import { t } from '../../locales';
+import { Certificate } from '../../pki/certificate';
 import { getSubjDnStr } from '../../pki/names';
 import type { HksCert } from '../../server/records/hks-cert-manager';
 import type { BaseToken } from '../../token/base-token';
@@ -25,7 +26,11 @@ export class CertRecoverImpl extends CertOpsBase {
   finishRecoveries(records: Records, resumed: ReadonlySet<string>): Promise<string[]> {
     return finishRecoveries(records, resumed, (profile, lost, token) => {
       const all = records.certs.filter(({ certProfileId }) => certProfileId === profile.id);
-      return this.triggerAutoRecover(profile, lost, token, lost === getLatestValidCertificate(all));
+      // The end of the program may have kept the new key from taking the place of the old one.
+      const renewed = all.flatMap(({ isRenewed, cert }) =>
+        isRenewed && cert ? Certificate.parsePEM(cert) : [],
+      );
+      return this.triggerAutoRecover(profile, lost, token, lost === getLatestValidCertificate(all), renewed);
     });
   }
 
@@ -38,10 +43,12 @@ export class CertRecoverImpl extends CertOpsBase {
     lost: HksCert,
     token: BaseToken,
     runsScripts: boolean,
+    replaced?: readonly Certificate[],
   ): Promise<void> {
     const matter = { type: 'recover', profile, userId: lost.userId, existingCert: lost } as const;
     const result = await this.runAutomatically(matter, {
       token,
+      replaced,
       isIssued: true,
       getPinText: (asksEachTime) =>
         asksEachTime

@@ -34,6 +34,7 @@ export class CertRenewImpl extends CertOpsBase {
     const token = findOwnToken(old, keyStoreIds) ?? getTargetToken(keyStoreIds);
     const result = await this.runAutomatically(matter, {
       token,
+      replaced: old.hkwCert && [old.hkwCert],
       getPinText: (asksEachTime) =>
         asksEachTime
           ? t('pin-pad.auto-renew-info-msg-subj', { subject: getSubjDnStr(old.subjectMap) })

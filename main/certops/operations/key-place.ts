@@ -51,14 +51,14 @@ export class KeyPlace {
   }
 
   /**
-   * Whether no key lies here, or the one that is to be replaced, or one that was left of an earlier try.
+   * Whether no key lies here, or one that is to be replaced, or one that was left of an earlier try.
    *
    * @param purpose id of the profile, or of the web service's record of the certificate that is to be renewed
    */
-  async isFree(purpose: string, replaced?: Certificate): Promise<boolean> {
+  async isFree(purpose: string, replaced: readonly Certificate[] = []): Promise<boolean> {
     if (this.readKey() === '' || this.isLeft(purpose)) return true;
-    const key = replaced && (await this.token.findKeyByCert('public', replaced));
-    return key?.mid === this.objectId.toString('hex');
+    const keys = await Promise.all(replaced.map((each) => this.token.findKeyByCert('public', each)));
+    return keys.some((key) => key?.mid === this.objectId.toString('hex'));
   }
 
   /** What tells the key here from any other. */

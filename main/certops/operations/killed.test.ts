@@ -133,6 +133,7 @@ it.each([
 
 it.each([
   { operation: 'enroll', end: '/api/v1/cert/issuance' },
+  { operation: 'renew', end: 'C_CreateObject' },
   { operation: 'recover', end: 'C_CreateObject' },
   { operation: 'recover', end: 'the PIN window, which closes with all others' },
 ] as const)(
@@ -146,25 +147,25 @@ it.each([
     plugInYubiKey();
     const enroll = ({ token, registry }: Awaited<ReturnType<typeof start>>) =>
       registry.enroll({ tokenId: token.id, profileId: profile.id, nvp: new Map() });
-    if (operation === 'recover') {
-      await enroll(await start());
-      plugInYubiKey();
-    }
+    if (operation !== 'enroll') await enroll(await start());
+    if (operation === 'recover') plugInYubiKey();
 
     const killed = await start(end);
+    await killed.registry.load();
     if (end.includes('PIN')) {
       (await import('./begun-recoveries')).leaveRecoveries();
       (await import('../../../testbed/harness/tokens')).typePins();
     }
     const choice = { tokenId: killed.token.id, profileId: profile.id };
-    const [lost] = world.state.certificates;
-    const work = lost ? killed.registry.recover({ ...choice, hksCertId: lost.record.id }) : enroll(killed);
+    const hksCertId = world.state.certificates[0]?.record.id ?? '';
+    const work =
+      operation === 'enroll' ? enroll(killed) : killed.registry[operation]({ ...choice, hksCertId });
     await Promise.race([killed.ended, work]);
     const { service, registry, token } = await start();
     await service.enrollCheck();
 
-    expect(world.state.certificates).toHaveLength(1);
-    const { cert: key, thumbprintSha256 } = world.state.certificates[0]!.record;
+    expect(world.state.certificates).toHaveLength(operation === 'renew' ? 2 : 1);
+    const { cert: key, thumbprintSha256 } = world.state.certificates.at(-1)!.record;
     const secret = publicEncrypt({ key, padding: constants.RSA_PKCS1_PADDING }, Buffer.from('Hi'));
     const { id } = registry.getCertByThumbPrintSha256(thumbprintSha256)!;
     const { datab64 } = await token.decrypt(id, 'RSAES-PKCS1-v1_5', '', secret.toString('base64'));
