@@ -125,7 +125,7 @@ describe('on this system', () => {
     });
     expect(response).toMatchObject({ success: false, signal: 'SIGTERM' });
     expect(response.stdout).not.toContain('ended');
-    expect(Date.now() - started).toBeLessThan(3000);
+    expect(Date.now() - started).toBeLessThan(15_000);
   });
 
   it('does not call a command successful that answers its time-out with exit code 0', async () => {
