@@ -32,7 +32,7 @@ const log = Logger.getLogger('CertMgmtService');
 export class CertMgmtService extends Service {
   private static instance: CertMgmtService | undefined;
   /** The operation window, while the operation works that the user has begun there. */
-  private busyDialog: DesktopWindow | undefined;
+  busyDialog: DesktopWindow | undefined;
   /** What the user asked for last comes once somebody has approved it. */
   isWaiting = false;
   private readonly enrollments = new PeriodicCheck('EnrollCheck', () =>

@@ -74,11 +74,15 @@ describe('The enrollment window', () => {
     const running = service.enroll({ operation: 'enroll', profileId: 'p', tokenId: 't', nvp: new Map() });
     await vi.waitFor(() => expect(enroll).toHaveBeenCalled());
     expect(await service.enroll({ operation: 'open', profileId: 'q' })).toMatchObject({ success: true });
+    expect(window!.loads).toHaveLength(1);
+    // Closing it now stops nothing, so nothing counts as cancelled.
+    window!.close();
+    expect(service.getActionStatus()).toBe('RUNNING');
     finish();
     await running;
-    expect(window!.loads).toHaveLength(1);
+    expect(service.getActionStatus()).toBe('SUCCESS');
     await service.enroll({ operation: 'open', profileId: 'q' });
-    expect(window!.loads).toHaveLength(2);
+    expect(desktop.windows).toHaveLength(2);
   });
 
   it('has done its part with a request that somebody must approve', async () => {

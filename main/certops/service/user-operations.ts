@@ -35,6 +35,8 @@ export interface OperationReply extends Result {
 /** Where the service keeps how far the user is. */
 interface StatusHolder {
   actionStatus: ActionStatus;
+  /** Set while the operation works that the user has begun in the window. */
+  readonly busyDialog: unknown;
 }
 
 const DONE: OperationReply = { success: true, error: '' };
@@ -77,8 +79,10 @@ async function open(
 ): Promise<OperationReply> {
   const profileIds = profileId ? [profileId] : [];
   const isOpen = await registry.openDialog(type, t(`window.title.${type}`), profileIds, hksCertId, () => {
-    // After a success the user closes the window too.
-    if (service.actionStatus === ActionStatus.RUNNING) service.actionStatus = ActionStatus.CANCELLED;
+    // After a success the user closes the window too, and what already works goes on without it.
+    if (service.actionStatus === ActionStatus.RUNNING && !service.busyDialog) {
+      service.actionStatus = ActionStatus.CANCELLED;
+    }
   });
   return isOpen ? DONE : failed(t('error.dialog-open-failed', { dialogType: t(`operations.${type}`) }));
 }
