@@ -1,5 +1,5 @@
 import { faAngleLeft, faAngleRight } from '@fortawesome/free-solid-svg-icons';
-import { type MouseEvent, useEffect, useState } from 'react';
+import { type MouseEvent, useLayoutEffect, useState } from 'react';
 import { classNames } from '../class-names';
 import { controlLocale } from '../control-locales';
 import { Icon } from '../icon';
@@ -41,7 +41,7 @@ export function Navigation({
   const [isPointerOpened, setPointerOpened] = useState(false);
   const { pathname } = history.location;
 
-  useEffect(() => {
+  useLayoutEffect(() => {
     const item = findActiveItem(appNavigation, pathname);
     if (item) setActive({ active: item.id, openParent: item.parent ?? '' });
   }, [appNavigation, pathname]);
