@@ -257,6 +257,13 @@ describe('the state of the window', () => {
     await expectToast();
   });
 
+  it('takes the toast away that something has begun when there is more to say', async () => {
+    await window.page.evaluate(() => pushToast({ message: 'begun', delay: 0, isPassing: true }));
+    await expectToast('begun');
+    await window.page.evaluate(() => pushToast({ message: 'done', delay: 0 }));
+    await expectToast('done');
+  });
+
   it('keeps a new configuration only when the main process took it', async () => {
     const save = (locale: string) =>
       window.page.evaluate(async (language) => {
