@@ -159,9 +159,10 @@ export class CertManager extends Manager {
     return new CertRenewImpl(this).check();
   }
 
-  /** Renews what had to wait for a token. */
-  autoRenewPending(): Promise<void> {
-    return new CertRenewImpl(this).autoRenewPending();
+  /** Goes on with the renewals and recoveries that had to wait for a token. */
+  async autoRenewPending(): Promise<void> {
+    await new CertRenewImpl(this).autoRenewPending();
+    await new CertRecoverImpl(this).finishPending();
   }
 
   recover(choice: RepeatChoice): Promise<CertOpsResult> {

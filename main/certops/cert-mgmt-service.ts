@@ -184,7 +184,7 @@ export class CertMgmtService extends Service {
     return this.renewals.run();
   }
 
-  /** Renews what had to wait for a token that wasn't there. Never throws. */
+  /** Goes on with what had to wait for a token that wasn't there. Never throws. */
   async autoRenewPending(): Promise<void> {
     try {
       await this.checkAlone(() => this.registry.autoRenewPending());

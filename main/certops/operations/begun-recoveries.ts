@@ -39,6 +39,8 @@ export function endRecovery(...ids: string[]): void {
   begun.save();
 }
 
+export const hasBegun = (): boolean => begun.size() > 0;
+
 const find = ({ id, enrollmentId }: HksCert) => begun.get(id) ?? begun.get(enrollmentId);
 
 export const isBegun = (cert: HksCert): boolean => find(cert) !== null;

@@ -8,10 +8,10 @@ import type { HksCert } from '../../server/records/hks-cert-manager';
 import type { BaseToken } from '../../token/base-token';
 import { certOpsHooks } from '../certops-hooks';
 import type { RepeatChoice } from '../types';
-import { finishRecoveries, isBegun } from './begun-recoveries';
+import { finishRecoveries, hasBegun, isBegun } from './begun-recoveries';
 import { CertOpsBase } from './cert-ops-base';
 import { NOTHING_RAN, runPostActions } from './post-actions';
-import type { Records } from './profile-checks';
+import { type Records, readRecords } from './profile-checks';
 import { recover } from './recover';
 import { checkRecoveries, getLatestValidCertificate } from './recover-check';
 
@@ -32,6 +32,11 @@ export class CertRecoverImpl extends CertOpsBase {
       );
       return this.triggerAutoRecover(profile, lost, token, lost === getLatestValidCertificate(all), renewed);
     });
+  }
+
+  /** The same once another token has come. */
+  async finishPending(): Promise<void> {
+    if (hasBegun()) await this.finishRecoveries(await readRecords(this.certMngr), new Set());
   }
 
   recover(choice: RepeatChoice): Promise<CertOpsResult> {

@@ -88,7 +88,7 @@ describe('A key that the web service keeps', () => {
       await enrollCheck();
       tokens.set(token.id, token);
       expect(holdings().has(thumbprint)).toBe(false);
-      await enrollCheck();
+      await CertMgmtService.getInstance().autoRenewPending();
       expect(holdings().get(thumbprint)).toBe(true);
       expect(posted.map(({ titleId }) => titleId)).toContain('notice.title.auto-recover-success');
     });
