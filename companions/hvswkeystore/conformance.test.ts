@@ -1,4 +1,4 @@
-import { describeCryptoki } from '../../platform/cryptoki/conformance';
+import { describeCryptoki } from '../../platform/cryptoki/conformance.fixture';
 import { createCryptoki } from '.';
 
 describeCryptoki('The software key store', () => createCryptoki('hvswkeystore.dylib'));

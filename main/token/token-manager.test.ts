@@ -10,10 +10,14 @@ import { CKF, CKR, CKS } from '../../platform/cryptoki/constants';
 import { Pkcs11Error } from '../../platform/cryptoki/error';
 import { runCall } from '../../platform/cryptoki/running-calls';
 import { Session } from '../../platform/cryptoki/session';
+import type { Cryptoki, Handle } from '../../platform/cryptoki/types';
+import { FailingLibrary } from '../../testbed/harness/failing-library';
 import { configure, type Device, keyStore, makeDevice } from '../../testbed/harness/key-stores';
+import { cardReaders } from '../../testbed/harness/load-from-sources';
 import { PIN, SO_PIN, softHsm, softwareLibrary } from '../../testbed/harness/tokens';
 import { ConfigManager } from '../core/config/config-manager';
 import { TOKEN_DIR } from '../core/context-utils';
+import { KeyStore } from '../core/key-store';
 import { Slot } from '../pkcs11/slot';
 import type { Certificate } from '../pki/certificate';
 import { deriveSoPin, deriveUserPin } from './kinds/device-pins';
@@ -130,6 +134,32 @@ describe('The software key store', () => {
     expect(await manager.initToken('HVSWKS-1', SO_PIN, PIN, '')).toMatchObject(succeeded);
     read.mockRestore();
     expect([hasFailed, manager.getHVLToken()?.status]).toEqual([true, 'ACTIVE']);
+  });
+
+  it('is there with both its tokens after each start, whichever call fails once', async () => {
+    const { library } = KeyStore.create(VAULT);
+    const failing = new FailingLibrary();
+    cardReaders.set(library, () => present);
+    let present: Cryptoki;
+    for (let call = 1; ; call++) {
+      const lib = softwareLibrary({ folder: TOKEN_DIR });
+      const value = (slot: Handle) => lib.C_GetMechanismList(slot).slice(0, 1);
+      present = failing.cover(Object.create(lib, { C_GetMechanismList: { value } }));
+      failing.failed = '';
+      failing.fault = { call, code: CKR.GENERAL_ERROR };
+      await start(VAULT);
+      failing.fault = undefined;
+      if (!failing.failed) break;
+      const tokens = [manager.getHVLToken(), manager.getDeviceToken()];
+      expect([failing.failed, ...tokens.map((token) => token?.status)]).toEqual([
+        failing.failed,
+        'ACTIVE',
+        'ACTIVE',
+      ]);
+      await manager.stop();
+      manager = new TokenManager();
+    }
+    cardReaders.delete(library);
   });
 
   it.each<{ name: string; make(session: Session, serial: string): void }>([

@@ -73,13 +73,9 @@ async function findReloaded(
   try {
     const keyStore = manager.getKeyStore(keyStoreId);
     if (!keyStore) throw new Error(t('error.keystore-not-found'));
-    const find = async () => {
-      await manager.load(keyStore);
-      // Tokens of other key stores may bear the same label.
-      return manager.findTokenByKeyStoreId(keyStoreId).findLast((each) => each.label === label);
-    };
-    // One failed call keeps a token out of a listing.
-    const found = (await find()) ?? (await find());
+    await manager.load(keyStore);
+    // Tokens of other key stores may bear the same label.
+    const found = manager.findTokenByKeyStoreId(keyStoreId).findLast((each) => each.label === label);
     if (!found) throw new Error(t('error.updated-token-not-found'));
     return { tokenId: found.id, error };
   } catch (failure) {

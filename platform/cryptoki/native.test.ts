@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { startCpuClock } from '../../testbed/harness/cpu-clock';
 import { softHsm } from '../../testbed/harness/soft-hsm';
-import { describeCryptoki } from './conformance';
+import { describeCryptoki } from './conformance.fixture';
 import { CKC, CKF, ObjectClass } from './constants';
 import { Session } from './session';
 

@@ -78,11 +78,12 @@ export async function importIssued(
   const isExportable = profile.policy.allowPrivateKeyExport ?? false;
   const imported = await token.importCert(certType, body, p12Password, authorities, isExportable, options);
   if (!imported.success) {
-    // The certificate itself may be on the token all the same.
+    // Without its authorities the certificate can be used all the same.
     await registry.loadByTokenHash(token.hash);
-    throw refuse(imported.error);
+    const arrived = registry.getCertByThumbPrintSha256(certificate?.thumbprintSha256 ?? '');
+    if (arrived?.tokenId !== token.id || !arrived.privateKey) throw refuse(imported.error);
   }
-  result.warning = imported.warning;
+  result.warning = imported.warning || imported.error;
   return imported.warning !== t('error.cert-sync-windowstore-failed');
 }
 

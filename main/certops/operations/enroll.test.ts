@@ -99,6 +99,21 @@ describe('When', () => {
     expect(await enroll('Sign-in')).toMatchObject({ success: true, error: '', hkwWebStatus: 'UNKNOWN' });
   });
 
+  it('the token has no room for the authorities, the user has the certificate and is told so', async () => {
+    await logIn();
+    for (const { id, isCA } of [...token.certificates.values()]) if (isCA) await token.deleteCert(id);
+    const { _installCert } = BaseToken.prototype;
+    vi.spyOn(token, '_installCert').mockImplementation(async (...given) => {
+      if (given[1].isCA) throw new Error('The token is full.');
+      return _installCert.apply(token, given);
+    });
+    expect(await enroll('Sign-in')).toMatchObject({
+      success: true,
+      error: '',
+      warning: expect.stringMatching(/^Failed to import the certificate authority .*The token is full/),
+    });
+  });
+
   it('the user restores a backup without the new key, nobody takes the certificate for his', async () => {
     await logIn();
     const { generate } = BaseToken.prototype;

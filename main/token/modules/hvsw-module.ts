@@ -1,5 +1,4 @@
-import { CKF, CKR } from '../../../platform/cryptoki/constants';
-import { Pkcs11Error } from '../../../platform/cryptoki/error';
+import { CKF } from '../../../platform/cryptoki/constants';
 import type { CkTokenInfo } from '../../../platform/cryptoki/types';
 import type { KeyStore } from '../../core/key-store';
 import type { Slot } from '../../pkcs11/slot';
@@ -10,7 +9,7 @@ import { DynamicToken } from '../kinds/dynamic-token';
 import { HVLToken } from '../kinds/hvl-token';
 import { tokenOfSlot } from '../token-of-slot';
 import { completeDeviceToken } from './complete-device-token';
-import { HWModule } from './hw-module';
+import { HWModule, isFreeSlot } from './hw-module';
 
 /**
  * The software key store. Its library always has a free slot. This module makes the device token there, and
@@ -58,9 +57,9 @@ export class HVSWModule extends HWModule {
       const slot = slots.items(index);
       if (slot.getToken().label === HVLToken.LABEL) hasMainToken = true;
       try {
-        tokens.push(await this.prepareToken(keyStore, slot, index));
+        tokens.push(await this.makeReady(keyStore, slot, index));
       } catch (error) {
-        if (error instanceof Pkcs11Error && error.code === CKR.TOKEN_NOT_RECOGNIZED) {
+        if (isFreeSlot(error)) {
           this.log.info(`load():${keyStore.id}[${index}]:The slot is free`);
           free = index;
         } else {

@@ -1,5 +1,8 @@
 import { UserType } from '../../../common/enums';
 import type { PinQualityRecord } from '../../../common/token';
+import { CKR } from '../../../platform/cryptoki/constants';
+import { Pkcs11Error } from '../../../platform/cryptoki/error';
+import { readTwice } from '../../../platform/cryptoki/read-twice';
 import type { KeyStore } from '../../core/key-store';
 import { Logger, type ModuleLogger } from '../../core/logger';
 import { Module } from '../../pkcs11/module';
@@ -21,7 +24,7 @@ export class HWModule extends Module {
     try {
       if (!this.isInitialized) {
         if (!(await this.prepareLibrary())) return tokens;
-        this.initialize();
+        readTwice(() => this.initialize());
       }
       await this.loadTokens(keyStore, tokens);
     } catch (error) {
@@ -57,6 +60,17 @@ export class HWModule extends Module {
   /** Whether the tokens of this slot belong to the key store. */
   isServed(_slot: Slot): boolean {
     return true;
+  }
+
+  /** `prepareToken` for key stores that no later look completes: one failed call would hide the token until a restart. */
+  protected async makeReady(...place: Parameters<HWModule['prepareToken']>): Promise<BaseToken> {
+    try {
+      return await this.prepareToken(...place);
+    } catch (error) {
+      if (isFreeSlot(error)) throw error;
+      this.log.warn(`load():Once more, error = ${error}`);
+      return this.prepareToken(...place);
+    }
   }
 
   protected async prepareToken(keyStore: KeyStore, slot: Slot, slotNumber: number): Promise<BaseToken> {
@@ -97,6 +111,11 @@ export class HWModule extends Module {
   protected get log(): ModuleLogger {
     return Logger.getLogger(this.constructor.name);
   }
+}
+
+/** There is no token yet to open a session with. */
+export function isFreeSlot(error: unknown): boolean {
+  return error instanceof Pkcs11Error && error.code === CKR.TOKEN_NOT_RECOGNIZED;
 }
 
 export class eTokenModule extends HWModule {}

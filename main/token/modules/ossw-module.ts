@@ -21,7 +21,7 @@ export class OSSWModule extends HWModule {
       try {
         const slot = slots.items(index);
         if (!this.isServed(slot)) continue;
-        const token = await this.prepareToken(keyStore, slot, Misc.isWin() ? 0 : index);
+        const token = await this.makeReady(keyStore, slot, Misc.isWin() ? 0 : index);
         token.loginUser = UserType.USER;
         tokens.push(token);
         this.log.debug(`load():${JSON.stringify(token)}`);

@@ -129,6 +129,7 @@ async function installCaCert(caCert: string): Promise<Result> {
   }
 }
 
-function thumbprintSha1(certPem: string): string {
+/** As Windows names a certificate. */
+export function thumbprintSha1(certPem: string): string {
   return Misc.calcHash('sha1', Misc.base64ToUint8Array(certPem));
 }

@@ -11,6 +11,7 @@ import { notices } from '../../../core/notices';
 import { type CmdResponse, ShellExec } from '../../../core/shell-exec';
 import type { Certificate } from '../../../pki/certificate';
 import { toPem } from '../../../pki/pem';
+import { thumbprintSha1 } from '../../ops/os-store';
 import { failed, succeeded } from '../../outcome';
 import type { YubiKey } from '../yubikey';
 import { chuidFailed, toolNotFound } from './piv-tool';
@@ -24,8 +25,6 @@ const PROVIDERS = ['Microsoft Base Smart Card Crypto Provider', 'Microsoft Smart
 
 const CRYPT_E_EXISTS = '0x80092005';
 
-const thumbprintSha1 = ({ pem }: Certificate) => Misc.calcHash('sha1', Misc.base64ToUint8Array(pem));
-
 /** A copy that can't be linked to the card goes again. */
 export async function syncCertToWindowStore(certificate: Certificate): Promise<Result> {
   if (Misc.isMac()) return succeeded();
@@ -33,7 +32,7 @@ export async function syncCertToWindowStore(certificate: Certificate): Promise<R
   const path = join(TEMP_DIR, `${uuidv4()}.pem`);
   writeFileSync(path, toPem(certificate.pem));
   try {
-    const thumbprint = thumbprintSha1(certificate);
+    const thumbprint = thumbprintSha1(certificate.pem);
     const added = await runCertutil(['-user', '-addstore', 'my', path]);
     if (!added.success) return failed('Failed to Sync.');
     const repair = ['-user', '-Silent', '-repairstore', 'my', thumbprint];
@@ -71,7 +70,7 @@ export async function getSyncedStatus(token: YubiKey, certificate: Certificate):
   if (Misc.isMac() || token.keyStoreType !== 'HWToken') return true;
   try {
     const { thumbPrint, serialNo, providerName } = await token.getOsStoreCert(certificate);
-    const isSame = thumbPrint === thumbprintSha1(certificate) && serialNo === certificate.serial;
+    const isSame = thumbPrint === thumbprintSha1(certificate.pem) && serialNo === certificate.serial;
     return isSame && PROVIDERS.includes(providerName);
   } catch (error) {
     log.error(`getSyncedStatus():Caught Exception = ${error}`);
