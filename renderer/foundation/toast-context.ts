@@ -11,7 +11,7 @@ export interface Toast {
   message: unknown;
   /** Milliseconds; 10 seconds unless said otherwise, 0 or less until the user closes it. */
   delay?: number;
-  /** Says what has begun, and gives way as soon as there is more to say. */
+  /** Says what has begun or must be mended first, and gives way as soon as there is more to say. */
   isPassing?: boolean;
 }
 

@@ -137,7 +137,7 @@ export function EnrollForm({ type, profiles, allowedTokens, hksCert }: EnrollFor
   const onSubmit = traced('EnrollForm.onSubmit', async (event: FormEvent<HTMLFormElement>) => {
     event.preventDefault();
     const form = event.currentTarget;
-    const refuse = (reason: string) => pushToast({ type: 'Error', message: t(reason) });
+    const refuse = (reason: string) => pushToast({ type: 'Error', message: t(reason), isPassing: true });
     if (!isReady || busyWith) return;
     if (!navigator.onLine) {
       refuse('enroll.no-internet-error');

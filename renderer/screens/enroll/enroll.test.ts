@@ -65,6 +65,7 @@ it('asks for what only the user knows, says what is wrong, and sends what he typ
   await fill('badge-number', '12');
   await page.keyboard.press('Enter');
   await window.expectTexts('h1', 'Certificate issued');
+  expect(await window.textsOf('.toast')).toEqual(['Enrollment successful.']);
   expect(window.asked('enroll')[0]?.parameter).toMatchObject({
     operation: 'enroll',
     tokenId: token!.id,
