@@ -6,6 +6,7 @@ import { runFor } from '../core/caller';
 import { ConfigManager } from '../core/config/config-manager';
 import { Logger } from '../core/logger';
 import { Misc } from '../core/misc';
+import { getRetryIntervalSec } from '../core/retry-interval';
 import { JobCache, type JobRecord } from './job-cache';
 import { NotifyManager } from './notices/notify-manager';
 
@@ -16,8 +17,6 @@ export type JobFunction = () => Promise<unknown>;
 
 /** Longer timers go off at once. */
 const LONGEST_TIMER_MS = 2 ** 31 - 1;
-
-const DEFAULT_RETRY_SEC = 300;
 
 /** After a failure these run at the short retry interval until they succeed. */
 const RETRIED_JOBS = ['EnrollCheck', 'RenewCheck'];
@@ -189,10 +188,7 @@ export class JobManager {
 
 /** The job as it runs after a failure: soon, and from now on. */
 export function toRetry(job: JobConfig): JobConfig {
-  const { netErrRetryIntrvlSec } = ConfigManager.getInstance().getConfig().setting.job;
-  // Without a usable interval the check would end here, or run without pause.
-  const intervalSec = netErrRetryIntrvlSec > 0 ? netErrRetryIntrvlSec : DEFAULT_RETRY_SEC;
-  return { ...job, randomSec: 0, rememberLast: false, intervalSec };
+  return { ...job, randomSec: 0, rememberLast: false, intervalSec: getRetryIntervalSec() };
 }
 
 const retryNoticeId = (jobName: string) => uniqueActionId(ActionType.RetryJobAction, jobName);

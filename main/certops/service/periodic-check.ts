@@ -5,6 +5,7 @@ import { NetConnException } from '../../core/errors';
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
 import { notices } from '../../core/notices';
+import { getRetryIntervalSec } from '../../core/retry-interval';
 import { TokenManager } from '../../token/token-manager';
 
 const log = Logger.getLogger('CertMgmtService');
@@ -47,8 +48,7 @@ export class PeriodicCheck {
     log.info(`${this.jobName}:${this.failures} failures in a row, the user hears of ${limit}`);
     if (!limit || this.failures < limit) return;
     const action = notices.createAction(ActionType.RetryJobAction);
-    const interval = config.getConfig().setting.job.netErrRetryIntrvlSec;
-    const messageParm: TextParameters = { job: this.jobName, interval };
+    const messageParm: TextParameters = { job: this.jobName, interval: getRetryIntervalSec() };
     if (error instanceof NetConnException) {
       action.messageId = 'action.msg.retry-job-nw-failed';
       messageParm.url = error.url;
