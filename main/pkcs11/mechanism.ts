@@ -4,7 +4,7 @@ import { MechanismEnum } from '../../platform/cryptoki/constants';
 import { toHandle } from '../../platform/cryptoki/handle';
 import { HandleObject } from '../../platform/cryptoki/library-object';
 import { type MechanismType, toMechanismRecord } from '../../platform/cryptoki/mechanism-record';
-import { readTwice } from '../../platform/cryptoki/read-twice';
+import { tryTwice } from '../../platform/cryptoki/try-twice';
 import type { Cryptoki, Handle, MechanismRecord } from '../../platform/cryptoki/types';
 
 /** One mechanism of one slot. `flags` holds bits of `MechanismFlag`. */
@@ -70,7 +70,7 @@ export class MechanismCollection extends Collection<Mechanism, number> {
   /** Absent when the library can't describe the mechanism. */
   tryGetItem(index: number): Mechanism | undefined {
     try {
-      return readTwice(() => this.items(index));
+      return tryTwice(() => this.items(index));
     } catch {
       return undefined;
     }

@@ -2,7 +2,7 @@ import { CKR } from '../../platform/cryptoki/constants';
 import { Pkcs11Error } from '../../platform/cryptoki/error';
 import { LibraryObject } from '../../platform/cryptoki/library-object';
 import { loadCryptoki } from '../../platform/cryptoki/load';
-import { readTwice } from '../../platform/cryptoki/read-twice';
+import { tryTwice } from '../../platform/cryptoki/try-twice';
 import type { CkVersion, Cryptoki } from '../../platform/cryptoki/types';
 import type { KeyStore } from '../core/key-store';
 import { Logger } from '../core/logger';
@@ -85,7 +85,7 @@ export class Module extends LibraryObject {
   getSlots(tokenPresent?: boolean): SlotCollection;
   getSlots(index?: number | boolean, tokenPresent = true): SlotCollection | Slot {
     const present = typeof index === 'boolean' ? index : tokenPresent;
-    const handles = readTwice(() => this.lib.C_GetSlotList(present));
+    const handles = tryTwice(() => this.lib.C_GetSlotList(present));
     const slots = new SlotCollection(handles, this, this.lib);
     return typeof index === 'number' ? slots.items(index) : slots;
   }

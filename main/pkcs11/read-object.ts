@@ -1,6 +1,6 @@
-import { readTwice } from '../../platform/cryptoki/read-twice';
 import type { Session } from '../../platform/cryptoki/session';
 import type { TokenObject } from '../../platform/cryptoki/token-object';
+import { tryTwice } from '../../platform/cryptoki/try-twice';
 import { Logger } from '../core/logger';
 import { startSlices } from '../core/slices';
 
@@ -12,7 +12,7 @@ const log = Logger.getLogger('KeyStorage');
  */
 export function readObject<T>(session: Session, read: () => T): T | undefined {
   try {
-    return readTwice(read);
+    return tryTwice(read);
   } catch (error) {
     session.getInfo();
     log.error(`readObject():Caught Exception: ${error}`);

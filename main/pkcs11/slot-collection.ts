@@ -1,5 +1,5 @@
 import { Collection } from '../../platform/cryptoki/collection';
-import { readTwice } from '../../platform/cryptoki/read-twice';
+import { tryTwice } from '../../platform/cryptoki/try-twice';
 import type { Cryptoki, Handle } from '../../platform/cryptoki/types';
 import type { Module } from './module';
 import { Slot } from './slot';
@@ -17,7 +17,7 @@ export class SlotCollection extends Collection<Slot> {
   override items(index: number): Slot {
     const handle = this.innerItems[index];
     if (!handle) throw new RangeError(`There is no slot at index ${index}`);
-    return readTwice(() => new Slot(index, handle, this.module, this.lib));
+    return tryTwice(() => new Slot(index, handle, this.module, this.lib));
   }
 
   /** The position of a slot; builds none. */

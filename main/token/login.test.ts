@@ -131,6 +131,18 @@ describe.each([
     expect([await token.verifyPIN(PIN), await token.verifyPIN(NEW_PIN)]).toEqual([false, true]);
   });
 
+  it('lists the private keys again when the new PIN is refused and the user stays logged in', async () => {
+    await token.login(UserType.USER, PIN);
+    const listedWithLogin: boolean[] = [];
+    tokenHooks.reloadCertificates = async () => void listedWithLogin.push(isLoggedIn(token));
+    const refusal = new Pkcs11Error(CKR.PIN_INVALID, 'C_SetPIN');
+    vi.spyOn(token.crypto!.session, 'setPinAsync').mockRejectedValueOnce(refusal);
+    expect(await token.changePIN(PIN, NEW_PIN, UserType.USER)).toEqual(
+      failed('The specified PIN is invalid.'),
+    );
+    expect([token.loginUser, listedWithLogin.at(-1)]).toEqual([UserType.USER, true]);
+  });
+
   it('changes the administrator PIN of a logged-in administrator, who must know the old one', async () => {
     await token.login(UserType.SO, SO_PIN);
     expect((await token.changePIN(WRONG_PIN, NEW_PIN, UserType.SO)).success).toBe(false);

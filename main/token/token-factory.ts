@@ -1,5 +1,5 @@
 import { KeyStoreIds } from '../../common/enums';
-import { readTwice } from '../../platform/cryptoki/read-twice';
+import { tryTwice } from '../../platform/cryptoki/try-twice';
 import type { Cryptoki, Handle } from '../../platform/cryptoki/types';
 import { Logger } from '../core/logger';
 import type { Mechanism } from '../pkcs11/mechanism';
@@ -36,7 +36,7 @@ export class TokenFactory {
       log.debug(`create():Slot[${index}]:Created Token = ${Kind.name}`);
       token.label = label;
       token.slotInfo = new SlotInfo(slot);
-      token.tokenInfo = readTwice(() => new TokenInfo(handle, lib));
+      token.tokenInfo = tryTwice(() => new TokenInfo(handle, lib));
       // Comes before the mechanisms: nothing is replaced on a token that isn't known by it.
       token.hash = token.calcHash();
       token.mechanism = readMechanisms(slot);
@@ -49,7 +49,7 @@ export class TokenFactory {
 
 /** By their numbers. Some libraries list what they can't describe. */
 function readMechanisms(slot: Slot): Mechanism[] {
-  const all = readTwice(() => slot.getMechanisms());
+  const all = tryTwice(() => slot.getMechanisms());
   const known = Array.from({ length: all.length }, (_, index) => all.tryGetItem(index));
   return known.filter((mechanism) => mechanism !== undefined).sort((a, b) => a.type - b.type);
 }

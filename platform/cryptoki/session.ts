@@ -2,10 +2,10 @@ import { Collection } from './collection';
 import { CKU } from './constants';
 import { HandleObject } from './library-object';
 import { type MechanismType, toMechanismRecord } from './mechanism-record';
-import { readTwice } from './read-twice';
 import { runCall } from './running-calls';
 import { type AttributeTemplate, encodeAttributes, Template } from './template';
 import { PrivateKeyObject, PublicKeyObject, SecretKeyObject, TokenObject } from './token-object';
+import { tryTwice } from './try-twice';
 import type { Attribute, CkSessionInfo, Cryptoki, Handle, KeyPairHandles } from './types';
 
 const HANDLES_PER_CALL = 256;
@@ -205,7 +205,7 @@ export class Session<Slot = unknown> extends HandleObject {
 
   private findHandles(template: AttributeTemplate): Handle[] {
     const wanted = this.encode(template);
-    return readTwice(() => this.search(wanted));
+    return tryTwice(() => this.search(wanted));
   }
 
   private search(wanted: Attribute[]): Handle[] {

@@ -2,7 +2,7 @@ import { UserType } from '../../../common/enums';
 import type { PinQualityRecord } from '../../../common/token';
 import { CKR } from '../../../platform/cryptoki/constants';
 import { Pkcs11Error } from '../../../platform/cryptoki/error';
-import { readTwice } from '../../../platform/cryptoki/read-twice';
+import { tryTwice } from '../../../platform/cryptoki/try-twice';
 import type { KeyStore } from '../../core/key-store';
 import { Logger, type ModuleLogger } from '../../core/logger';
 import { Module } from '../../pkcs11/module';
@@ -24,7 +24,7 @@ export class HWModule extends Module {
     try {
       if (!this.isInitialized) {
         if (!(await this.prepareLibrary())) return tokens;
-        readTwice(() => this.initialize());
+        tryTwice(() => this.initialize());
       }
       await this.loadTokens(keyStore, tokens);
     } catch (error) {
@@ -62,7 +62,7 @@ export class HWModule extends Module {
     return true;
   }
 
-  /** `prepareToken` for key stores that no later look completes: one failed call would hide the token until a restart. */
+  /** For key stores at which nobody looks again: one failed call would hide the token until the next start. */
   protected async makeReady(...place: Parameters<HWModule['prepareToken']>): Promise<BaseToken> {
     try {
       return await this.prepareToken(...place);

@@ -75,7 +75,7 @@ async function isPinChanged(
   for (const each of [pin, newpin]) {
     try {
       await logOut(token);
-      const { success } = await token.login(userType, each, false);
+      const { success } = await token.login(userType, each);
       return success && each === newpin;
     } catch (error) {
       log.warn(`changePIN():${error}`);
