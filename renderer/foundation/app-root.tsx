@@ -3,9 +3,10 @@ import { createRoot } from 'react-dom/client';
 import { IPCMessage } from '../../common/ipc-message';
 import { AppProvider } from './app-provider';
 import { bridge } from './bridge';
+import { IPCClient } from './client/ipc-client';
 import { ErrorBoundary } from './error-boundary';
 import { startTranslation } from './i18n';
-import { IPCProvider } from './ipc-context';
+import { IPCProvider, invokeAhead } from './ipc-context';
 import { MainWindow } from './main-window';
 import type { Contents, Pages, Windows } from './routes';
 import { ToastProvider } from './toast-provider';
@@ -16,12 +17,20 @@ const LONGEST_WAIT_MS = 1000;
 export async function openWindow(contents: Contents): Promise<void> {
   const target = new URLSearchParams(window.location.search).get('target');
   void findContent(contents.windows, target)?.load?.();
+  if (target === null) askAhead();
   await startTranslation();
   createRoot(document.getElementById('root')!).render(
     <ErrorBoundary>
       <WindowContent target={target} {...contents} />
     </ErrorBoundary>,
   );
+}
+
+/** What the main window begins with comes while the window is prepared. Who needs it hears of a failure. */
+function askAhead(): void {
+  const client = IPCClient.create(invokeAhead);
+  const config = invokeAhead(IPCMessage.create('Dashboard', { type: 'Config', event: 'Get' }));
+  void Promise.allSettled([config, client.getTokens(), client.getUserInfos()]);
 }
 
 function WindowContent({ target, windows, pages }: Contents & { target: string | null }): ReactNode {

@@ -40,12 +40,31 @@ export interface IPCContextValue {
   ipcMsg?: WindowMessage;
 }
 
-const ipcInvoke: IPCInvoke = async (message) => {
+const invoke: IPCInvoke = async (message) => {
   // The reply repeats the request, which nobody here needs.
   const { orgMsg, ...reply } = (await bridge.invoke('main', message)) as IPCReply<
     RequestData<typeof message.parameter>
   > & { orgMsg: unknown };
   return reply;
+};
+
+/** Replies to requests that the window will make, by the requests' parameters. */
+const repliesAhead = new Map<string, Promise<IPCReply>>();
+
+/** Makes a request before the window is there to make it. The first one who makes the same gets the reply. */
+export const invokeAhead: IPCInvoke = (message) => {
+  const reply = invoke(message);
+  repliesAhead.set(JSON.stringify(message.parameter), reply);
+  return reply;
+};
+
+const ipcInvoke: IPCInvoke = (message) => {
+  // Some hold a whole file.
+  if (repliesAhead.size === 0) return invoke(message);
+  const name = JSON.stringify(message.parameter);
+  const reply = repliesAhead.get(name) as ReturnType<typeof invoke<typeof message.parameter>> | undefined;
+  repliesAhead.delete(name);
+  return reply ?? invoke(message);
 };
 
 export const IPCContext = createContext<IPCContextValue>({ ipcInvoke });
