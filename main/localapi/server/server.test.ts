@@ -140,7 +140,7 @@ it("leaves a PIN's last try to the program's own windows, however many clients s
   await Promise.all(clients.map((client) => tryPin(client, SO_PIN)));
   expect(await tryPin(clients[0]!, PIN)).toMatchObject({
     success: false,
-    error: expect.stringContaining('Only one try is left'),
+    error: 'Only one try is left for this PIN. Enter it in Halvern Keyward.',
   });
   expect(await token.login(UserType.USER, PIN)).toMatchObject({ success: true });
   await token.logout(UserType.USER);

@@ -89,8 +89,10 @@ async function destroyKeys(token: BaseToken, crypto: Crypto, cert: Certificate):
       log.info(`deleteCert():Another certificate needs the key, id = ${key.id}`);
       continue;
     }
+    const remove = () => crypto.keyStorage.removeItem(key.id);
     try {
-      await crypto.keyStorage.removeItem(key.id);
+      // Nobody would ever see it again, so one failed call must not leave it behind.
+      await remove().catch(remove);
     } catch (error) {
       log.warn(`deleteCert():The key stays, id = ${key.id}, error = ${error}`);
     }

@@ -144,6 +144,15 @@ const OPERATIONS: Operation[] = [
       success && certificates.includes(ec!.thumbprint) && 'success, and it is still there',
   },
   {
+    name: 'the deletion of a certificate with its key',
+    card: 'device',
+    prepare: importFile(ec!.file),
+    run: (token) => deleteCertificate(token, ec!.thumbprint),
+    ends: [ec!.thumbprint],
+    check: ({ keyIds }, { success }, { code }) =>
+      success && code !== CKR.DEVICE_REMOVED && keyIds.length > 1 && 'the key is still there',
+  },
+  {
     name: 'a change of the PIN',
     card: 'store',
     run: (token) => token.changePIN(PIN, NEW_PIN, UserType.USER),
