@@ -8,17 +8,21 @@ import { ErrorBoundary } from './error-boundary';
 import { startTranslation } from './i18n';
 import { IPCProvider, invokeAhead } from './ipc-context';
 import { MainWindow } from './main-window';
-import type { Contents, Pages, Windows } from './routes';
+import { type Contents, findRoute, type Pages, type Windows } from './routes';
 import { ToastProvider } from './toast-provider';
 
 const LONGEST_WAIT_MS = 1000;
 
 /** Shows in this window what its address asks for. */
 export async function openWindow(contents: Contents): Promise<void> {
-  const target = new URLSearchParams(window.location.search).get('target');
+  const query = new URLSearchParams(window.location.search);
+  const target = query.get('target');
   void findContent(contents.windows, target)?.load?.();
   if (target === null) askAhead();
-  await startTranslation();
+  // Loaded anew, the main window stays on its page: no empty one must flash up before it.
+  const last = findRoute(query.get('page') ?? '');
+  const loading = last && contents.pages[last.route]?.load?.().catch(() => undefined);
+  await Promise.all([startTranslation(), loading]);
   createRoot(document.getElementById('root')!).render(
     <ErrorBoundary>
       <WindowContent target={target} {...contents} />

@@ -71,3 +71,17 @@ it('refreshes the tokens on demand and reports how that went', async () => {
   // With any parameter, even an empty one, the command does nothing.
   expect(window.requests.filter(({ name }) => name === 'refresh').at(-1)?.parameter).toBeUndefined();
 });
+
+it('gives way to the page on which the window was loaded anew, without an empty one in between', async () => {
+  await page.evaluateOnNewDocument(() => {
+    const look = () => {
+      const main = document.querySelector('main');
+      if (main) Object.assign(globalThis, { firstDrawn: main.childElementCount });
+      else requestAnimationFrame(look);
+    };
+    look();
+  });
+  await page.goto(`${window.origin}/?page=/settings`);
+  await window.expectTexts('h1', 'Settings');
+  expect(await page.evaluate('firstDrawn')).toBe(1);
+});
