@@ -15,6 +15,8 @@ export default defineConfig({
     rolldownOptions: {
       // A component's file does nothing when it loads: what no window shows at once can come later.
       treeshake: { moduleSideEffects: (id) => (id.endsWith('.tsx') ? false : undefined) },
+      // The English texts come with the script, though every language can be fetched.
+      checks: { ineffectiveDynamicImport: false },
     },
     // One style sheet in one order: components use each other's classes.
     cssCodeSplit: false,
