@@ -53,8 +53,14 @@ const repliesAhead = new Map<string, Promise<IPCReply>>();
 
 /** Makes a request before the window is there to make it. The first one who makes the same gets the reply. */
 export const invokeAhead: IPCInvoke = (message) => {
+  const name = JSON.stringify(message.parameter);
   const reply = invoke(message);
-  repliesAhead.set(JSON.stringify(message.parameter), reply);
+  repliesAhead.set(name, reply);
+  // News can make it stale before any component listens.
+  const endListening = receive('render', () => {
+    repliesAhead.delete(name);
+    endListening();
+  });
   return reply;
 };
 

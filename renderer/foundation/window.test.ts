@@ -202,6 +202,23 @@ describe('messages of the main process', () => {
     expect(await window.page.$eval('html', ({ lang }) => lang)).toBe(row.language);
   });
 
+  it('about tokens count also when they come before the window is drawn', async () => {
+    const parameter = { type: 'Token', event: 'Update', tokens: [] };
+    const news = [['render', JSON.stringify({ type: 'ipc', from: 'TokenManager', parameter })]];
+    const hook = await window.page.evaluateOnNewDocument((text) => {
+      const find = document.getElementById.bind(document);
+      document.getElementById = (id) => {
+        if (id === 'root') globalThis.window.pushToWindow(text);
+        return find(id);
+      };
+    }, JSON.stringify(news));
+    const replies = [{ tokens: exampleTokens }, { tokens: exampleTokens.slice(0, 1) }];
+    window.answers.token = () => replies.shift()!;
+    await open();
+    await window.page.removeScriptToEvaluateOnNewDocument(hook.identifier);
+    expect(await textOf('#tokens')).toBe('Halvern Vaultline');
+  });
+
   it('switch the busy overlay', async () => {
     await window.push('recvoverlay', '{"parameter":{"overlay":true}}');
     await window.expectTexts('.app-overlay', '');
