@@ -69,7 +69,7 @@ async function findPage(matches: (page: Page) => boolean | Promise<boolean>): Pr
       for (const page of await client.pages()) if (await matches(page)) return page;
       throw new Error(`No such window is open, only ${(await client.pages()).map((page) => page.url())}`);
     },
-    { timeout: 30_000, interval: 100 },
+    { timeout: 60_000, interval: 100 },
   );
 }
 

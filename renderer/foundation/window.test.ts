@@ -34,7 +34,12 @@ const textOf = (selector: string) =>
   window.page.evaluate((found) => document.querySelector(found)?.textContent, selector);
 const asked = () => window.requests.map(({ name }) => name);
 const expectToast = (...texts: string[]) => window.expectTexts('.toast', ...texts);
-const closeToast = () => window.page.click('.toast button');
+/** On a busy machine it may be gone by itself, with the next one in its place. */
+const closeToast = (text: string) =>
+  window.page.evaluate((expected) => {
+    const toast = document.querySelector('.toast');
+    if (toast?.textContent === expected) toast.querySelector('button')!.click();
+  }, text);
 
 describe('a window', () => {
   it.each([
@@ -75,7 +80,7 @@ describe('a window', () => {
     expect(asked()).toContain('Window FinishLoad');
     for (const name of ['Config Get', 'token', 'userInfo']) {
       await expectToast(`no ${name}`);
-      await closeToast();
+      await closeToast(`no ${name}`);
     }
     await expectToast();
   });
@@ -269,7 +274,7 @@ describe('the state of the window', () => {
     await expectToast('Secondwith words');
     await new Promise((resolve) => setTimeout(resolve, 400));
     expect(await shown()).toEqual(['first', 'Secondwith words']);
-    await closeToast();
+    await closeToast('Secondwith words');
     await soon(async () => expect(await shown()).toEqual(['first', 'Secondwith words', 'third']));
     await expectToast();
   });

@@ -61,7 +61,9 @@ export class Windows {
     { locale, codePage }: WindowsLanguage = { locale: 'en_US', codePage: 'UTF-8' },
   ): Promise<Windows> {
     const folder = mkdtempSync(join(tmpdir(), 'keyward-windows-'));
-    const screen = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', '1400x1000x24', '-nolisten', 'tcp'], {
+    const options = ['-displayfd', '3', '-screen', '0', '1400x1000x24', '-nolisten', 'tcp'];
+    // Without its last window the screen would start anew, and take along who comes meanwhile.
+    const screen = spawn('Xvfb', [...options, '-noreset'], {
       stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
     });
     const [display] = await once(screen.stdio[3]!, 'data');
