@@ -4,6 +4,7 @@ import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { useDesktop } from '../../../platform/desktop';
 import { RecordingDesktop } from '../../../platform/desktop/recording';
 import { OpensslAuthority } from '../../../testbed/harness/openssl-authority';
+import { ConfigManager } from '../../core/config/config-manager';
 import { Certificate } from '../../pki/certificate';
 import type { BaseToken } from '../../token/base-token';
 import { TokenManager } from '../../token/token-manager';
@@ -22,6 +23,10 @@ const server = createServer(async (request, response) => {
 });
 
 beforeAll(async () => {
+  const config = ConfigManager.getInstance().getConfig();
+  // Nobody would wait so long for a silent server.
+  config.setting.hvTlsClient.timeoutSec = 600;
+  vi.spyOn(ConfigManager.getInstance(), 'getConfig').mockReturnValue(config);
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
   const at = `URI:http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   authority = new OpensslAuthority('Issuer', {
@@ -44,9 +49,6 @@ const request = (parameter: object) => {
 const check = (certThumbPrint: string) =>
   request({ type: 'TokenCommand', event: 'GetCertStatus', certThumbPrint, checkId: certThumbPrint });
 
-/** Less than a silent server is given. */
-const LIMIT_MS = 25_000;
-
 it.each([
   { name: 'dialog', close: () => request({ type: 'Window', event: 'EndCheck', checkId: 'unanswered' }) },
   { name: 'window', close: () => desktop.windows[0]!.close() },
@@ -55,7 +57,7 @@ it.each([
   async ({ close }) => {
     desktop.windows.length = 0;
     const first = check('unanswered');
-    await vi.waitFor(() => expect(asked).toHaveBeenLastCalledWith('/silence'));
+    await vi.waitFor(() => expect(asked).toHaveBeenLastCalledWith('/silence'), 30_000);
     const second = check('answered');
     await close();
     expect(await second).toMatchObject({
@@ -63,5 +65,4 @@ it.each([
     });
     await first;
   },
-  LIMIT_MS,
 );
