@@ -303,6 +303,24 @@ describe('extensions', () => {
     type: '2.5.4.3',
     value: new asn1js.Utf8String({ value: 'a' }),
   });
+
+  it.each([
+    { limits: 'none', members: [], minimum: 0 },
+    { limits: 'the default written out', members: [text(0, '\0')], minimum: 0 },
+    {
+      limits: 'a minimum and a maximum',
+      members: [text(0, '\x01'), text(1, '\x02')],
+      minimum: 1,
+      maximum: 2,
+    },
+    { limits: 'a wrapped number', members: [tagged(0, new asn1js.Integer({ value: 1 }))], minimum: 1 },
+  ])('reads name constraints with limits: $limits', async ({ members, limits: _, ...expected }) => {
+    const base = { type: 2, value: 'a.example' };
+    expect(await only('2.5.29.30', sequence(tagged(0, sequence(name(), ...members))))).toMatchObject({
+      permittedSubtrees: [{ base, ...expected }],
+    });
+  });
+
   const many = (count: number, make: () => asn1js.BaseBlock) => Array.from({ length: count }, make);
 
   it.each([

@@ -98,7 +98,9 @@ function readSubtree(block: asn1js.BaseBlock): Subtree {
   const [base, ...limits] = children(block);
   const limit = (tag: number) => {
     const tagged = member(limits, tag);
-    return tagged && toNumber(children(tagged)[0]);
+    // The number stands right behind its tag (RFC 5280, A.2), but some authorities wrap an INTEGER.
+    if (tagged instanceof asn1js.Constructed) return toNumber(tagged.valueBlock.value[0]);
+    return tagged && toNumber(new asn1js.Integer({ valueHex: contentOf(tagged) }));
   };
   return { base: readName(base), minimum: limit(0) ?? 0, maximum: limit(1) };
 }
