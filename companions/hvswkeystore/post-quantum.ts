@@ -70,60 +70,33 @@ interface PreHash {
   mlDsa: M;
   slhDsa: M;
   name: string;
-  outputLength?: number;
+  outputLength: number | undefined;
   /** Last arc of the hash's identifier below 2.16.840.1.101.3.4.2. */
   arc: number;
 }
 
+type HashName<Name = keyof typeof M> = Name extends `HASH_ML_DSA_${infer Hash}` ? Hash : never;
+
+const preHash = (hash: HashName, digest: M, arc: number, outputLength?: number): PreHash => ({
+  digest,
+  mlDsa: M[`HASH_ML_DSA_${hash}`],
+  slhDsa: M[`HASH_SLH_DSA_${hash}`],
+  name: hash.toLowerCase().replace('_', '-'),
+  outputLength,
+  arc,
+});
+
 const preHashes: readonly PreHash[] = [
-  { digest: M.SHA224, mlDsa: M.HASH_ML_DSA_SHA224, slhDsa: M.HASH_SLH_DSA_SHA224, name: 'sha224', arc: 4 },
-  { digest: M.SHA256, mlDsa: M.HASH_ML_DSA_SHA256, slhDsa: M.HASH_SLH_DSA_SHA256, name: 'sha256', arc: 1 },
-  { digest: M.SHA384, mlDsa: M.HASH_ML_DSA_SHA384, slhDsa: M.HASH_SLH_DSA_SHA384, name: 'sha384', arc: 2 },
-  { digest: M.SHA512, mlDsa: M.HASH_ML_DSA_SHA512, slhDsa: M.HASH_SLH_DSA_SHA512, name: 'sha512', arc: 3 },
-  {
-    digest: M.SHA3_224,
-    mlDsa: M.HASH_ML_DSA_SHA3_224,
-    slhDsa: M.HASH_SLH_DSA_SHA3_224,
-    name: 'sha3-224',
-    arc: 7,
-  },
-  {
-    digest: M.SHA3_256,
-    mlDsa: M.HASH_ML_DSA_SHA3_256,
-    slhDsa: M.HASH_SLH_DSA_SHA3_256,
-    name: 'sha3-256',
-    arc: 8,
-  },
-  {
-    digest: M.SHA3_384,
-    mlDsa: M.HASH_ML_DSA_SHA3_384,
-    slhDsa: M.HASH_SLH_DSA_SHA3_384,
-    name: 'sha3-384',
-    arc: 9,
-  },
-  {
-    digest: M.SHA3_512,
-    mlDsa: M.HASH_ML_DSA_SHA3_512,
-    slhDsa: M.HASH_SLH_DSA_SHA3_512,
-    name: 'sha3-512',
-    arc: 10,
-  },
-  {
-    digest: M.SHAKE_128_KEY_DERIVATION,
-    mlDsa: M.HASH_ML_DSA_SHAKE128,
-    slhDsa: M.HASH_SLH_DSA_SHAKE128,
-    name: 'shake128',
-    outputLength: 32,
-    arc: 11,
-  },
-  {
-    digest: M.SHAKE_256_KEY_DERIVATION,
-    mlDsa: M.HASH_ML_DSA_SHAKE256,
-    slhDsa: M.HASH_SLH_DSA_SHAKE256,
-    name: 'shake256',
-    outputLength: 64,
-    arc: 12,
-  },
+  preHash('SHA224', M.SHA224, 4),
+  preHash('SHA256', M.SHA256, 1),
+  preHash('SHA384', M.SHA384, 2),
+  preHash('SHA512', M.SHA512, 3),
+  preHash('SHA3_224', M.SHA3_224, 7),
+  preHash('SHA3_256', M.SHA3_256, 8),
+  preHash('SHA3_384', M.SHA3_384, 9),
+  preHash('SHA3_512', M.SHA3_512, 10),
+  preHash('SHAKE128', M.SHAKE_128_KEY_DERIVATION, 11, 32),
+  preHash('SHAKE256', M.SHAKE_256_KEY_DERIVATION, 12, 64),
 ];
 
 /** The signature mechanisms of a key type, without the ones that make keys. */

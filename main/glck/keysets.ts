@@ -15,12 +15,12 @@ import { GLCKProtectionHandler } from './protection-handler';
 
 const logger = Logger.getLogger('GLCKKeysets');
 
-export const IV_PROTECTION_LIST_IDENTIFIER = 514001913;
+const IV_PROTECTION_LIST_IDENTIFIER = 514001913;
 /** In the order in which their entries were enciphered. */
-export const KEYSET_IDENTIFIERS = { BETA: 195986710, DELTA: 736542058, GAMMA: 629108953 } as const;
+const KEYSET_IDENTIFIERS = { BETA: 195986710, DELTA: 736542058, GAMMA: 629108953 } as const;
 
-export const SHA256_ID = 327683;
-export const SHA512_ID = 327685;
+const SHA256_ID = 327683;
+const SHA512_ID = 327685;
 
 export interface KeyParameters {
   /** How many keys ALPHA has. */
@@ -64,7 +64,7 @@ function readKey(key: Buffer): KeyObject {
   return createPrivateKey({ key, format: 'der', type: 'pkcs8' });
 }
 
-export function makeCtrCipher(streamId: StreamId, key: Uint8Array, iv: Uint8Array): GLCKCipher {
+function makeCtrCipher(streamId: StreamId, key: Uint8Array, iv: Uint8Array): GLCKCipher {
   const cipher = GLCKCipherProcessor.generateCipher(streamId, CIPHER_ID_AES_256_CTR);
   return Object.assign(cipher, { key, iv });
 }
@@ -131,7 +131,7 @@ function readBerNumber(stream: ByteReader): number {
 }
 
 /** A chain of keys, each made from the one before. A byte of the seed sorts them into two lists. */
-export function deriveKeys({ count, protectionCount, iterations, salt, seed }: KeyParameters) {
+function deriveKeys({ count, protectionCount, iterations, salt, seed }: KeyParameters) {
   const matching: Uint8Array[] = [];
   const others: Uint8Array[] = [];
   let key = seed;
