@@ -1,8 +1,8 @@
 import { createServer, type Server } from 'node:http';
 import express, { type ErrorRequestHandler, type Express, type RequestHandler, type Response } from 'express';
 import { Logger } from '../../core/logger';
+import { beginInOwnRound } from './own-round';
 import { assertFewValues } from './small-json';
-import { takeTurn } from './take-turns';
 
 const log = Logger.getLogger('APIService');
 
@@ -61,7 +61,7 @@ const refuse: ErrorRequestHandler = (error, _request, response, _next) => {
 export function createApiServer(addRoutes: (app: Express) => void): Server {
   const app = express().disable('x-powered-by').disable('etag');
   app.use(watchCaller);
-  app.use((_request, _response, next) => takeTurn(next));
+  app.use((_request, _response, next) => beginInOwnRound(next));
   app.use(allowEveryPage);
   addRoutes(app);
   app.use((_request, response) => void response.status(404).json(REFUSAL));

@@ -60,7 +60,7 @@ export class DeviceToken extends HVLToken {
    * an operation that logs in itself.
    */
   async withLogin<T>(work: (login: Result) => Promise<T>): Promise<T> {
-    return this.takeTurn(() => this.runLoggedIn(work));
+    return this.inLoginTurn(() => this.runLoggedIn(work));
   }
 
   /** Never throws. */
@@ -90,7 +90,7 @@ export class DeviceToken extends HVLToken {
 
   /** For the start: `success` only when both PINs had to be set again and were. */
   async verifyLoginAndUpdatePin(): Promise<Result> {
-    return this.takeTurn(async () => {
+    return this.inLoginTurn(async () => {
       const login = await this.runLoggedIn(async (login) => login);
       if (!login.success) {
         log.error(`verifyLoginAndUpdatePin():error = ${login.error}`);
@@ -235,10 +235,10 @@ export class DeviceToken extends HVLToken {
 
   /** Like `withLogin`, and alone among everything that holds the token's lock. */
   private runAlone<T>(work: (login: Result) => Promise<T>): Promise<T> {
-    return this.takeTurn(() => this.withLock(() => this.runLoggedIn(work)));
+    return this.inLoginTurn(() => this.withLock(() => this.runLoggedIn(work)));
   }
 
-  private takeTurn<T>(work: () => Promise<T>): Promise<T> {
+  private inLoginTurn<T>(work: () => Promise<T>): Promise<T> {
     return this.lock.acquire(LOGIN_TURN, work);
   }
 

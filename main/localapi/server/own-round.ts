@@ -4,7 +4,7 @@ const waiting: (() => void)[] = [];
  * Begins one request in each round of the event loop: what the windows and the tokens have to do comes in between,
  * however many callers there are.
  */
-export function takeTurn(begin: () => void): void {
+export function beginInOwnRound(begin: () => void): void {
   waiting.push(begin);
   if (waiting.length === 1) setImmediate(beginNext);
 }
