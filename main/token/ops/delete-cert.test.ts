@@ -7,6 +7,8 @@ import { makeToken, PIN, softHsm, softwareLibrary, typePins } from '../../../tes
 import type { BaseToken } from '../base-token';
 import { tokenHooks } from '../token-hooks';
 import { certify, makeCertified, makeKeys, store } from './certificates.fixture';
+import { makeKeyFiles, PASSWORD, renew, writePkcs12 } from './import.fixture';
+import { makeYubiKey } from './keys.fixture';
 
 const succeeded = { success: true, error: '' };
 const failed = (error: string) => ({ success: false, error });
@@ -57,6 +59,29 @@ describe.each([
     expect(await token.deleteCert(await firstId(token))).toEqual(succeeded);
     expect(await contents(token)).toHaveLength(3);
     expect(await token.deleteCert(await firstId(token))).toEqual(succeeded);
+    expect(await contents(token)).toEqual([]);
+  });
+
+  it.each([
+    { name: 'the earlier one', algorithm: 'P-256', isEarlierFirst: true },
+    { name: 'the later one', algorithm: 'P-256', isEarlierFirst: false },
+    { name: 'the later one, with an RSA key', algorithm: 'rsa:2048', isEarlierFirst: false },
+  ])('spares the key that another certificate brought anew: $name', async ({ algorithm, isEarlierFirst }) => {
+    const token = await makeToken(load());
+    typePins(PIN);
+    const files = makeKeyFiles(algorithm);
+    for (const file of [files, renew(files)].map((each) => writePkcs12(each))) {
+      const options = { overwriteExisting: true };
+      const result = await token.importCert('PKCS12', file, PASSWORD, undefined, false, options);
+      expect(result).toMatchObject(succeeded);
+    }
+    const sorted = [...(await token.loadCertificates()).values()].sort(
+      (a, b) => +(a.notAfter > b.notAfter) || -1,
+    );
+    const [first, second] = isEarlierFirst ? sorted : sorted.reverse();
+    expect(await token.deleteCert(first!.id)).toEqual(succeeded);
+    expect([...(await token.loadCertificates()).values()]).toMatchObject([{ id: second!.id, canSign: true }]);
+    expect(await token.deleteCert(second!.id)).toEqual(succeeded);
     expect(await contents(token)).toEqual([]);
   });
 });
@@ -133,6 +158,18 @@ describe('A deletion', () => {
     const listed = [...(await token.loadCertificates()).keys()];
     expect(await token.deleteCert(listed.find((id) => id.endsWith('-dd'))!)).toEqual(succeeded);
     expect(await contents(token)).toEqual([...everything, 'private-dd', 'public-dd', 'x509-dd'].sort());
+  });
+
+  it("leaves the same key in another of a YubiKey's places, also without a certificate", async () => {
+    const yubiKey = await makeYubiKey();
+    typePins(PIN);
+    const file = writePkcs12(makeKeyFiles());
+    for (let count = 0; count < 2; count++) await yubiKey.importCert('PKCS12', file, PASSWORD, [], false);
+    const [first, second] = [...(await yubiKey.loadCertificates()).keys()];
+    await yubiKey.crypto!.certStorage.removeItem(second!);
+    expect(await yubiKey.deleteCert(first!)).toEqual(succeeded);
+    const place = yubiKey.extractKeyId(second);
+    expect(await contents(yubiKey)).toEqual([`private-${place}`, `public-${place}`]);
   });
 
   it('succeeds when a key cannot be destroyed', async () => {

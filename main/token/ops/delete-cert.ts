@@ -10,8 +10,9 @@ import { failed } from '../outcome';
 import { assertSameCard } from '../same-card';
 import { tokenHooks } from '../token-hooks';
 import { requireLogin } from './locked-work';
-import type { KeyMap } from './match-keys';
+import { type KeyMap, keyMatcher } from './match-keys';
 import { readCertificate } from './read-certificate';
+import { isMadeByYubico } from './yubikey-slots';
 
 const log = Logger.getLogger('BaseToken');
 
@@ -66,26 +67,27 @@ export async function destroyCertificate({ certStorage }: Crypto, { id, pem }: C
 async function destroyKeys(token: BaseToken, crypto: Crypto, cert: Certificate): Promise<void> {
   const keymap: KeyMap = await crypto.keyStorage.keymap();
   const memo = new Map<string, Uint8Array>();
+  const all = [...keymap.values()].filter(keyMatcher(token, cert, keymap, memo));
+  const idOf = ({ id }: { id: string }) => token.extractKeyId(id);
+  // Each place of a YubiKey is used for itself, also without a certificate.
+  const own = isMadeByYubico(token.slotInfo) ? all.filter((key) => idOf(key) === cert.mid) : [];
+  // A private EC key is known by the public key of its CKA_ID alone, so both of a pair are needed.
+  const needed = new Set<string>();
   // Asked of the token itself: other programs write there too.
-  const others = (await crypto.certStorage.keys()).map((id, index) => ({
-    keyId: token.extractKeyId(id),
+  for (const [index, id] of (await crypto.certStorage.keys()).entries()) {
     // Nothing for a certificate request, and for a certificate that can't be read.
-    cert: readObject(crypto.session, () => readCertificate(token, crypto, id, index)),
-  }));
-  const isNeeded = async (type: 'private' | 'public', id: string) => {
-    for (const { keyId, cert } of others) {
-      // Where no key can be read, the CKA_ID tells whose it is.
-      const isOwner = cert?.publicKey
-        ? (await token.findKeyByCertEx(type, cert, keymap, memo))?.id === id
-        : keyId === token.extractKeyId(id);
-      if (isOwner) return true;
+    const other = readObject(crypto.session, () => readCertificate(token, crypto, id, index));
+    // Where no key can be read, the CKA_ID tells whose it is.
+    if (!other?.publicKey) needed.add(token.extractKeyId(id));
+    else {
+      for (const type of ['private', 'public'] as const) {
+        const key = await token.findKeyByCertEx(type, other, keymap, memo);
+        if (key && all.some(({ id }) => id === key.id)) needed.add(key.mid);
+      }
     }
-    return false;
-  };
-  for (const type of ['private', 'public'] as const) {
-    const key = await token.findKeyByCertEx(type, cert, keymap, memo);
-    if (!key) continue;
-    if (await isNeeded(type, key.id)) {
+  }
+  for (const key of own.length > 0 ? own : all) {
+    if (needed.has(idOf(key))) {
       log.info(`deleteCert():Another certificate needs the key, id = ${key.id}`);
       continue;
     }

@@ -9,8 +9,7 @@ import { toPem } from '../../pki/pem';
 import type { BaseToken } from '../base-token';
 import { certify, makeKeys } from './certificates.fixture';
 import { type Contents, findHarm, NEW_PIN, type Operation } from './failing-calls.fixture';
-import { makeKeyFiles, PASSWORD, writePkcs12 } from './import.fixture';
-import { openssl, writeFile } from './keys.fixture';
+import { makeKeyFiles, PASSWORD, renew, writePkcs12 } from './import.fixture';
 
 beforeEach(() => {
   typePins(PIN);
@@ -23,18 +22,7 @@ const [ec, rsa, other] = [makeKeyFiles(), makeKeyFiles('rsa:2048'), makeKeyFiles
   file: writePkcs12(files),
   thumbprint: thumbprint(readFileSync(files.certificate, 'utf8')),
 }));
-const renewed = openssl(
-  'x509',
-  '-in',
-  ec!.certificate,
-  '-signkey',
-  ec!.key,
-  '-days',
-  '60',
-  '-set_serial',
-  '9',
-);
-const renewedFile = writePkcs12({ key: ec!.key, certificate: writeFile(renewed) });
+const renewedFile = writePkcs12(renew(ec!));
 const authority = readFileSync(makeKeyFiles('P-256', 'Authority', true).certificate, 'utf8');
 
 const importFile =

@@ -19,6 +19,7 @@ import {
   makeSlhDsaKey,
   ONE_OF_EACH,
   PASSWORD,
+  renew,
   replaceCalls,
   SOFTWARE,
   UNABLE,
@@ -158,12 +159,9 @@ it('reaches a device from a file that the program exported', async () => {
 it('belongs to a certificate whose public key came to a device before it', async () => {
   const token = await makeToken(softHsm());
   const files = makeKeyFiles();
-  const renewed = writeFile(
-    openssl('x509', '-in', files.certificate, '-signkey', files.key, '-days', '60', '-set_serial', '9'),
-  );
   const earlier = readFileSync(files.certificate, 'base64');
   expect(await token.importCert('X509', earlier, undefined, [], false)).toEqual(succeeded);
-  const file = writePkcs12({ ...files, certificate: renewed });
+  const file = writePkcs12(renew(files));
   expect(await token.importCert('PKCS12', file, PASSWORD, [], false)).toEqual(succeeded);
   const certificates = [...(await token.loadCertificates()).values()];
   expect(certificates).toMatchObject([{ privateKey: true }, { privateKey: true }]);

@@ -42,6 +42,12 @@ export function makeKeyFiles(algorithm = 'P-256', name = 'Alice', isCA = false):
   return { key, certificate };
 }
 
+/** With a later certificate for the same key. */
+export function renew({ key, certificate }: KeyFiles): KeyFiles {
+  const validity = ['-days', '60', '-set_serial', '9'];
+  return { key, certificate: writeFile(openssl('x509', '-in', certificate, '-signkey', key, ...validity)) };
+}
+
 /** Base64 of a text with all these certificates in this order. */
 export function joinPem(...files: KeyFiles[]): string {
   return Buffer.concat(files.map(({ certificate }) => readFileSync(certificate))).toString('base64');

@@ -57,15 +57,25 @@ export async function findKeyByCertEx(
   keymap: KeyMap,
   memo: AttributeMemo,
 ): Promise<Key | undefined> {
+  const isOwn = keyMatcher(token, cert, keymap, memo);
+  const isMatch = (item: KeyItem) => item.type === type && isOwn(item);
+  const item = keysUnder(token, keymap, cert.mid).find(isMatch) ?? [...keymap.values()].find(isMatch);
+  return item && Key.parse(0, item.id, cert.keyStoreId, item);
+}
+
+/** What tells the certificate's keys, private and public ones, from all others. */
+export function keyMatcher(
+  token: BaseToken,
+  cert: Certificate,
+  keymap: KeyMap,
+  memo: AttributeMemo,
+): (item: KeyItem) => boolean {
   const wanted = publicValueOf(cert);
-  if (!wanted) return undefined;
-  const isMatch = (item: KeyItem) => {
-    if (item.type !== type || !item.algorithm.name.includes(wanted.family)) return false;
+  return (item) => {
+    if (!wanted || !item.algorithm.name.includes(wanted.family)) return false;
     const value = readPublicValue(token, item, wanted.attribute, keymap, memo);
     return value !== undefined && wanted.bytes.equals(withoutLeadingZeros(value));
   };
-  const item = keysUnder(token, keymap, cert.mid).find(isMatch) ?? [...keymap.values()].find(isMatch);
-  return item && Key.parse(0, item.id, cert.keyStoreId, item);
 }
 
 const byCkaId = new WeakMap<KeyMap, Map<string, KeyItem[]>>();
