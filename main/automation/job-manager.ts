@@ -25,10 +25,9 @@ const RETRIED_JOBS = ['EnrollCheck', 'RenewCheck'];
 export class JobManager {
   private static instance: JobManager | undefined;
   private readonly functions = new Map<string, JobFunction>();
-  /** A job stands here from the moment it is scheduled, its delayed first run included. */
+  /** That of each job's next run. While it runs, the last one still stands here. */
   private readonly timers = new Map<string, NodeJS.Timeout>();
   private readonly runningJobs = new Set<string>();
-  private readonly rescheduled = new Set<string>();
 
   constructor(private readonly cache = JobCache.getInstance()) {}
 
@@ -49,9 +48,7 @@ export class JobManager {
     }
     for (const job of jobs) {
       try {
-        this.rescheduled.delete(job.name);
-        if (hasRetryNotice(job)) this.executeRetry(job);
-        else this.execute(job);
+        this.execute(hasRetryNotice(job) ? toRetry(job) : job);
       } catch (error) {
         log.warn(`executeAll():${job?.name}: ${Misc.getErrMsg(error)}`);
       }
@@ -71,14 +68,7 @@ export class JobManager {
       return;
     }
     this.functionOf(job);
-    const run = () => void this.run(job);
-    const start = () => {
-      this.timers.set(job.name, setInterval(run, intervalMs(job)));
-      run();
-    };
-    const delay = this.firstDelayMs(job);
-    if (delay > 0) this.timers.set(job.name, setTimeout(start, delay));
-    else start();
+    this.schedule(job, this.firstDelayMs(job));
   }
 
   /** Runs the job once, beside its schedule. */
@@ -130,6 +120,12 @@ export class JobManager {
     return sinceMs >= 0 ? intervalMs(job) - sinceMs : Math.floor(Math.random() * job.randomSec * 1000);
   }
 
+  private schedule(job: JobConfig, delayMs: number): void {
+    clearTimeout(this.timers.get(job.name));
+    const run = () => void this.run(job);
+    this.timers.set(job.name, setTimeout(run, delayMs > 0 ? Math.min(delayMs, LONGEST_TIMER_MS) : 0));
+  }
+
   private async run(job: JobConfig): Promise<void> {
     const { name, rememberLast } = job;
     if (this.runningJobs.has(name)) {
@@ -140,11 +136,13 @@ export class JobManager {
     try {
       const startedAt = new Date().toISOString();
       const isSuccess = await this.succeeds(job);
-      if (rememberLast && isSuccess) this.updateLastRun(name, startedAt);
-      if (RETRIED_JOBS.includes(name)) {
-        if (rememberLast && !isSuccess) this.updateLastRun(name, undefined);
-        this.rescheduleJob(job, isSuccess);
+      const isRetried = RETRIED_JOBS.includes(name);
+      if (rememberLast && (isSuccess || isRetried)) {
+        this.updateLastRun(name, isSuccess ? startedAt : undefined);
       }
+      // Unless somebody has stopped it meanwhile.
+      if (this.timers.has(name)) this.scheduleNext(job, isSuccess);
+      if (isSuccess && isRetried) NotifyManager.getInstance().removeUnique(retryNoticeId(name));
     } catch (error) {
       log.error(`run():${name}: ${Misc.getErrMsg(error)}`);
     } finally {
@@ -162,27 +160,18 @@ export class JobManager {
     }
   }
 
-  private rescheduleJob(job: JobConfig, isSuccess: boolean): void {
+  /** Checks are tried again soon after a failure. Their entry in the settings holds anew after each success. */
+  private scheduleNext(job: JobConfig, isSuccess: boolean): void {
     const { name } = job;
-    if (isSuccess) {
-      NotifyManager.getInstance().removeUnique(retryNoticeId(name));
-      this.rescheduled.delete(name);
-      const configured = ConfigManager.getInstance()
-        .getConfig()
-        .jobs.find((each) => each.name === name);
-      if (!configured || isDeepStrictEqual(configured, job)) return;
-      this.stopJob(name);
-      this.execute(configured);
-    } else if (!this.rescheduled.has(name)) {
-      this.stopJob(name);
-      // The run that starts here at once finds this one still going, so the first retry waits an interval.
-      this.executeRetry(job);
+    let next = job;
+    if (RETRIED_JOBS.includes(name)) {
+      const { jobs } = ConfigManager.getInstance().getConfig();
+      next = isSuccess ? (jobs.find((each) => each.name === name) ?? job) : toRetry(job);
     }
-  }
-
-  private executeRetry(job: JobConfig): void {
-    this.rescheduled.add(job.name);
-    this.execute(toRetry(job));
+    if (isSuccess && !isDeepStrictEqual(next, job)) {
+      this.stopJob(name);
+      this.execute(next);
+    } else this.schedule(next, intervalMs(next));
   }
 }
 
@@ -201,6 +190,4 @@ function hasRetryNotice({ name }: JobConfig): boolean {
   );
 }
 
-function intervalMs({ intervalSec }: JobConfig): number {
-  return Math.min(intervalSec * 1000, LONGEST_TIMER_MS);
-}
+const intervalMs = ({ intervalSec }: JobConfig) => intervalSec * 1000;
