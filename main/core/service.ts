@@ -17,11 +17,12 @@ export abstract class Service {
   startedAt = new Date();
   updatedAt = new Date();
   status: 'ACTIVE' | 'INACTIVE' = 'INACTIVE';
-  /** Of the user's operation that the service runs. */
-  actionStatus: ActionStatus = ActionStatus.NONE;
   error = '';
   setting: ServiceSetting;
   readonly apipath: string[] = [];
+  #actionStatus = ActionStatus.NONE;
+  /** Those who want to know how the user's operation ends. */
+  private waiting: ((status: ActionStatus) => void)[] = [];
   /** Its key is `name`. It doesn't let its holder in again. */
   protected readonly lock = new Lock();
 
@@ -127,6 +128,22 @@ export abstract class Service {
 
   getActionStatus(): ActionStatus {
     return this.actionStatus;
+  }
+
+  /** Of the user's operation that the service runs. */
+  get actionStatus(): ActionStatus {
+    return this.#actionStatus;
+  }
+
+  set actionStatus(status: ActionStatus) {
+    this.#actionStatus = status;
+    if (status !== ActionStatus.RUNNING) for (const tell of this.waiting.splice(0)) tell(status);
+  }
+
+  /** How the user's operation ends, or the last one has ended. */
+  waitForEnd(): Promise<ActionStatus> {
+    if (this.actionStatus !== ActionStatus.RUNNING) return Promise.resolve(this.actionStatus);
+    return new Promise((resolve) => this.waiting.push(resolve));
   }
 
   getError(): string {

@@ -4,7 +4,7 @@ import { ActionStatus, ActionType, TokenRegStatus } from '../../../common/enums'
 import type { Action } from '../../../common/notice';
 import type { Result } from '../../../common/result';
 import { ConfigManager } from '../../core/config/config-manager';
-import { Misc } from '../../core/misc';
+import { Service } from '../../core/service';
 import { startTranslator } from '../../locales';
 import { TokenManager } from '../../token/token-manager';
 import { TokenMgmtService } from '../../token/token-mgmt-service';
@@ -12,14 +12,13 @@ import '../notices/notice-surface.fixture';
 import { NotifyManager } from '../notices/notify-manager';
 import { registerActions } from '.';
 import { ActionFactory } from './action-factory';
-import { EnrollCertAction } from './enroll-cert-action';
+import { CertificateAction } from './certificate-action';
 import { ReauthenticateAction } from './reauthenticate-action';
-import { RecoverKeyAction } from './recover-key-action';
-import { RenewCertAction } from './renew-cert-action';
 import { SignInAction } from './sign-in-action';
 import { UpdateAppAction } from './update-app-action';
 
 const HOUR_MS = 3_600_000;
+const { SUCCESS, FAIL, CANCELLED, NONE } = ActionStatus;
 const succeeded = { success: true, error: '' };
 const failed = (error: string) => ({ success: false, error });
 
@@ -27,7 +26,6 @@ beforeEach(() => {
   startTranslator('en');
   vi.useFakeTimers();
   administer([{ accountId: 'a1', hostUrl: 'https://a.example' }]);
-  vi.spyOn(Misc, 'sleep').mockImplementation((ms) => new Promise((resolve) => setTimeout(resolve, ms)));
 });
 afterEach(() => {
   vi.useRealTimers();
@@ -41,8 +39,7 @@ function administer(signIn: object[]): void {
 }
 
 /** A service in whose window the user is busy for a while. */
-class BusyService {
-  status = ActionStatus.NONE;
+class BusyService extends Service {
   expired = 0;
   opened: unknown[] = [];
   opening: Result = succeeded;
@@ -50,14 +47,16 @@ class BusyService {
   constructor(
     private readonly end: ActionStatus,
     private readonly endsAfterMs: number,
-  ) {}
+  ) {
+    super({ index: 1, name: 'Busy', enable: true, setting: { authenticate: false } });
+  }
 
   async open(parameter: unknown): Promise<Result> {
     this.opened.push(parameter);
     if (!this.opening.success || this.endsAfterMs === 0) return this.opening;
-    this.status = ActionStatus.RUNNING;
+    this.actionStatus = ActionStatus.RUNNING;
     setTimeout(() => {
-      this.status = this.end;
+      this.actionStatus = this.end;
     }, this.endsAfterMs);
     return this.opening;
   }
@@ -67,25 +66,29 @@ class BusyService {
   reauth = this.open;
   signin = this.open;
   checkForUpdates = this.open;
-  getActionStatus = () => this.status;
-  sessionTimeout = () => this.expired++;
-  expireSession = () => this.expired++;
+  sessionTimeout = () => {
+    this.expired++;
+    this.actionStatus = NONE;
+  };
+  expireSession = this.sessionTimeout;
   showPage = async () => {};
+  _start = this.showPage;
+  _update = this.showPage;
+  _stop = this.showPage;
 }
 
 const enroll = (service: BusyService) =>
-  Object.assign(new EnrollCertAction('u1', service), { actionParm: { profileId: 'p1' } });
+  Object.assign(new CertificateAction('enroll', 'u1', service), { actionParm: { profileId: 'p1' } });
 const reauthenticate = (service: BusyService) =>
   Object.assign(new ReauthenticateAction('u1', service), { actionParm: { deviceId: 'd1' } });
 const CERTIFICATE = { profileId: 'p1', hksCertId: 'c1' };
 const renew = (service: BusyService) =>
-  Object.assign(new RenewCertAction('u1', service), { actionParm: CERTIFICATE });
+  Object.assign(new CertificateAction('renew', 'u1', service), { actionParm: CERTIFICATE });
 const recover = (service: BusyService) =>
-  Object.assign(new RecoverKeyAction('u1', service), { actionParm: CERTIFICATE });
+  Object.assign(new CertificateAction('recover', 'u1', service), { actionParm: CERTIFICATE });
 const signIn = (service: BusyService) =>
   Object.assign(new SignInAction(service), { actionParm: { accountId: 'a1' } });
 const update = (service: BusyService) => new UpdateAppAction(service);
-const { SUCCESS, FAIL, CANCELLED, NONE } = ActionStatus;
 
 describe('An action that leaves the work to the user', () => {
   it.each([
@@ -132,18 +135,28 @@ describe('An action that leaves the work to the user', () => {
     expect(await answer).toEqual({ ...succeeded, isWaiting: true });
   });
 
+  it('hears how its own operation has ended, though the next begins at once', async () => {
+    const service = new BusyService(SUCCESS, 1_000);
+    const first = enroll(service).execute();
+    await vi.advanceTimersByTimeAsync(1_000);
+    service.actionStatus = ActionStatus.RUNNING;
+    expect(await first).toMatchObject(succeeded);
+  });
+
   it('does not wait for a window that did not open, or open one for nothing', async () => {
     const service = new BusyService(SUCCESS, 1_000);
     service.opening = failed('No window');
     expect(await enroll(service).execute()).toEqual(failed('No window'));
-    expect(await new EnrollCertAction('u1', service).execute()).toEqual(failed('profileId is not set'));
+    expect(await new CertificateAction('enroll', 'u1', service).execute()).toEqual(
+      failed('profileId is not set'),
+    );
     expect(await new ReauthenticateAction('u1', service).execute()).toEqual(failed('deviceId is not set'));
     expect(await recover(service).execute()).toEqual(failed('No window'));
-    expect(await new RenewCertAction('u1', service).execute()).toEqual(
+    expect(await new CertificateAction('renew', 'u1', service).execute()).toEqual(
       failed('hksCertId or profileId is not set'),
     );
     expect(service.opened).toEqual([
-      { operation: 'open', profileId: 'p1' },
+      { operation: 'open', profileId: 'p1', hksCertId: '' },
       { operation: 'open', ...CERTIFICATE },
     ]);
   });
@@ -165,7 +178,10 @@ describe('An action that leaves the work to the user', () => {
 
   it('is stored without the service behind it, and comes back whole', () => {
     const service = new BusyService(SUCCESS, 1_000);
-    ActionFactory.register(ActionType.EnrollCertAction, (userId) => new EnrollCertAction(userId, service));
+    ActionFactory.register(
+      ActionType.EnrollCertAction,
+      (userId) => new CertificateAction('enroll', userId, service),
+    );
     expect(ActionFactory.create('EnrollCertAction')).toMatchObject({ userId: 'unknown', isRead: false });
     const stored: Action = JSON.parse(
       JSON.stringify(Object.assign(enroll(service), { uniqueId: 'EnrollCertAction-p1', isRead: true })),

@@ -4,13 +4,9 @@ import { ApplyPINPolicyAction } from '../../core/apply-pin-policy-action';
 import { AuthMgmtService } from '../../server/sign-in/auth-mgmt-service';
 import { UpdateService } from '../updates/update-service';
 import { ActionFactory } from './action-factory';
+import { CertificateAction } from './certificate-action';
 import { DLInstructionAction } from './dl-instruction-action';
-import { EnrollCertAction } from './enroll-cert-action';
 import { ReauthenticateAction } from './reauthenticate-action';
-import { RecoverKeyAction } from './recover-key-action';
-import { RegisterHVLProviderAction } from './register-hvl-provider-action';
-import { RegisterHVLTokenAction } from './register-hvl-token-action';
-import { RenewCertAction } from './renew-cert-action';
 import { RetryJobAction } from './retry-job-action';
 import { RunScriptsAction } from './run-scripts-action';
 import { SignInAction } from './sign-in-action';
@@ -28,24 +24,24 @@ export function registerActions(): void {
   );
   ActionFactory.register(
     ActionType.EnrollCertAction,
-    (userId) => new EnrollCertAction(userId, CertMgmtService.getInstance()),
+    (userId) => new CertificateAction('enroll', userId, CertMgmtService.getInstance()),
   );
   ActionFactory.register(
     ActionType.RenewCertAction,
-    (userId) => new RenewCertAction(userId, CertMgmtService.getInstance()),
+    (userId) => new CertificateAction('renew', userId, CertMgmtService.getInstance()),
   );
   ActionFactory.register(
     ActionType.RecoverKeyAction,
-    (userId) => new RecoverKeyAction(userId, CertMgmtService.getInstance()),
+    (userId) => new CertificateAction('recover', userId, CertMgmtService.getInstance()),
   );
-  ActionFactory.register(ActionType.RegisterHVLProviderAction, () => new RegisterHVLProviderAction());
-  ActionFactory.register(ActionType.RegisterHVLTokenAction, () => new RegisterHVLTokenAction());
   ActionFactory.register(ActionType.RetryJobAction, () => new RetryJobAction());
   ActionFactory.register(ActionType.SignInAction, () => new SignInAction(AuthMgmtService.getInstance()));
   ActionFactory.register(ActionType.RunScriptsAction, () => new RunScriptsAction());
   ActionFactory.register(ActionType.RerunPostScriptAction, () => new RunScriptsAction());
   ActionFactory.register(ActionType.UpdateAppAction, () => new UpdateAppAction(UpdateService.getInstance()));
   for (const name of [
+    ActionType.RegisterHVLProviderAction,
+    ActionType.RegisterHVLTokenAction,
     ActionType.UpdateHVLProviderAction,
     ActionType.UpdateHVLTokenAction,
     ActionType.UpdateQREProviderAction,

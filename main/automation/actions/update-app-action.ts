@@ -1,10 +1,7 @@
-import { ActionStatus, ActionType } from '../../../common/enums';
+import { ActionType } from '../../../common/enums';
 import { Action } from '../../../common/notice';
 import type { Result } from '../../../common/result';
-import { Misc } from '../../core/misc';
 import { toResult, type UserOperation } from './user-operation';
-
-const POLL_MS = 1_000;
 
 export interface UpdatingService extends UserOperation {
   /** A manual check asks the user before it downloads anything. */
@@ -29,7 +26,7 @@ export class UpdateAppAction extends Action {
 
   async execute(): Promise<Result> {
     await this.#service.checkForUpdates(true);
-    while (this.#service.getActionStatus() === ActionStatus.RUNNING) await Misc.sleep(POLL_MS);
-    return toResult(this.#service.getActionStatus(), 'action.update.error.fail', 'action.update.cancelled');
+    const status = await this.#service.waitForEnd();
+    return toResult(status, 'action.update.error.fail', 'action.update.cancelled');
   }
 }

@@ -15,7 +15,9 @@ import { NotifyManager } from '../notices/notify-manager';
 
 const log = Logger.getLogger('UpdateComponentAction');
 
-export type UpdateActionName =
+export type ComponentActionName =
+  | ActionType.RegisterHVLProviderAction
+  | ActionType.RegisterHVLTokenAction
   | ActionType.UpdateHVLProviderAction
   | ActionType.UpdateHVLTokenAction
   | ActionType.UpdateQREProviderAction
@@ -25,30 +27,54 @@ interface Component {
   name: PackagedComponent;
   /** What its texts call it. */
   kind: 'provider' | 'token';
+  /** What the texts of the action begin with. */
+  need: `${PackagedComponent}-upgrade` | 'hvlprovider-register' | 'hvltoken-register';
   getStatus(): Promise<TokenRegStatus | undefined>;
   register(option: RegistrationOption): Promise<Result>;
   /** Tells that the old version is gone and the new one not there. */
   failure?: { titleId: TextKey; messageId: TextKey };
+  /** Of a first registration: the update of the same component. Of both, one notice stands at a time. */
+  update?: ActionType;
 }
 
-const COMPONENTS: Record<UpdateActionName, Component> = {
+const HVL_PROVIDER: Component = {
+  name: 'hvlprovider',
+  kind: 'provider',
+  need: 'hvlprovider-upgrade',
+  getStatus: async () => TokenManager.getInstance().getHVLToken()?.getRegistrationStatus(),
+  register: (option) => TokenMgmtService.getInstance().registerProvider(option),
+};
+
+const HVL_TOKEN: Component = {
+  name: 'hvltoken',
+  kind: 'token',
+  need: 'hvltoken-upgrade',
+  // The registration itself refuses what isn't outdated, and says why.
+  getStatus: async () => TokenRegStatus.INSTALLED_OUTDATED,
+  register: (option) => TokenMgmtService.getInstance().registerToken(option),
+};
+
+const COMPONENTS: Record<ComponentActionName, Component> = {
+  [ActionType.RegisterHVLProviderAction]: {
+    ...HVL_PROVIDER,
+    need: 'hvlprovider-register',
+    update: ActionType.UpdateHVLProviderAction,
+    failure: { titleId: 'notice.title.prov-reg-failed', messageId: 'notice.msg.prov-reg-failed' },
+  },
+  [ActionType.RegisterHVLTokenAction]: {
+    ...HVL_TOKEN,
+    need: 'hvltoken-register',
+    update: ActionType.UpdateHVLTokenAction,
+  },
   [ActionType.UpdateHVLProviderAction]: {
-    name: 'hvlprovider',
-    kind: 'provider',
-    getStatus: async () => TokenManager.getInstance().getHVLToken()?.getRegistrationStatus(),
-    register: (option) => TokenMgmtService.getInstance().registerProvider(option),
+    ...HVL_PROVIDER,
     failure: { titleId: 'notice.title.prov-upg-failed', messageId: 'notice.msg.prov-upg-failed' },
   },
-  [ActionType.UpdateHVLTokenAction]: {
-    name: 'hvltoken',
-    kind: 'token',
-    // The registration itself refuses what isn't outdated, and says why.
-    getStatus: async () => TokenRegStatus.INSTALLED_OUTDATED,
-    register: (option) => TokenMgmtService.getInstance().registerToken(option),
-  },
+  [ActionType.UpdateHVLTokenAction]: HVL_TOKEN,
   [ActionType.UpdateQREProviderAction]: {
     name: 'qreprovider',
     kind: 'provider',
+    need: 'qreprovider-upgrade',
     getStatus: () => getAgent().getRegistrationStatus(),
     register: (option) => getAgent().registerProvider(option),
     failure: { titleId: 'notice.title.qre-prov-upg-failed', messageId: 'notice.msg.qre-prov-upg-failed' },
@@ -56,52 +82,55 @@ const COMPONENTS: Record<UpdateActionName, Component> = {
   [ActionType.UpdateQRETokenAction]: {
     name: 'qretoken',
     kind: 'token',
+    need: 'qretoken-upgrade',
     getStatus: () => getAgent().getRegistrationStatus(),
     register: (option) => getAgent().registerToken(option),
     failure: { titleId: 'notice.title.qre-token-upg-failed', messageId: 'notice.msg.qre-token-upg-failed' },
   },
 };
 
-/** Brings what registers a key store with the operating system to the version that ships with the program. */
+/** Registers a key store with the operating system, with what ships with the program, or brings that up to date. */
 export class UpdateComponentAction extends Action {
   override os = true;
 
-  constructor(actionName: UpdateActionName) {
+  constructor(actionName: ComponentActionName) {
     super();
-    const { name } = COMPONENTS[actionName];
+    const { need, update } = COMPONENTS[actionName];
     this.actionName = actionName;
-    this.uniqueId = actionName;
-    this.titleId = `action.title.${name}-upgrade-required`;
-    this.messageId = `action.msg.${name}-upgrade-required`;
-    this.actionTitleId = `action.actionTitle.${name}-upgrade-required`;
+    this.uniqueId = update ?? actionName;
+    this.titleId = `action.title.${need}-required`;
+    this.messageId = `action.msg.${need}-required`;
+    this.actionTitleId = `action.actionTitle.${need}-required`;
   }
 
   async execute(): Promise<Result> {
-    const component = COMPONENTS[this.actionName as UpdateActionName];
+    const component = COMPONENTS[this.actionName as ComponentActionName];
     try {
       const status = await component.getStatus();
-      const mustGoFirst = status === TokenRegStatus.OUTDATED_REQ_CLEAN;
-      if (status !== TokenRegStatus.INSTALLED_OUTDATED && !mustGoFirst) {
-        log.info(`execute():${component.name} needs no update, status=${status}`);
+      const option = component.update ? toRegister(status) : toUpdate(status);
+      if (!option) {
+        log.info(`execute():${component.name} is up to date, status=${status}`);
         return { success: true, error: '' };
       }
-      const { success, error } = await component.register(mustGoFirst ? 'remove_install' : 'upgrade');
+      const { success, error } = await component.register(option);
       if (success) return { success, error: '' };
       log.error(`execute():${component.name}: ${error}`);
-      return { success, error: error.trim() || (await this.explain(component, mustGoFirst)) };
+      return { success, error: error.trim() || (await this.explain(component, status)) };
     } catch (error) {
       log.error(`execute():${component.name}: ${Misc.getErrMsg(error)}`);
       return { success: false, error: Misc.getErrMsg(error) };
     }
   }
 
-  private async explain({ name, kind, getStatus, failure }: Component, hadToGo: boolean): Promise<string> {
-    if (hadToGo && (await getStatus()) === TokenRegStatus.OUTDATED_REQ_CLEAN) {
-      return t(`action.upg-${kind}.error.unreg-fail`);
-    }
+  private async explain(
+    { name, kind, getStatus, failure, update }: Component,
+    earlier: TokenRegStatus | undefined,
+  ): Promise<string> {
+    const hadToGo = earlier === TokenRegStatus.OUTDATED_REQ_CLEAN;
+    if (hadToGo && (await getStatus()) === earlier) return t(`action.upg-${kind}.error.unreg-fail`);
     if (hadToGo && failure) {
       const messageParm = { version: await noticeSurface.getPackagedVersion(name) };
-      // It takes this action's place: there is nothing left to upgrade.
+      // It takes this action's place: from now on the token's page is the place to go.
       NotifyManager.notifyMessage({
         type: NoticeType.Notification,
         ...failure,
@@ -109,8 +138,17 @@ export class UpdateComponentAction extends Action {
         uniqueId: this.uniqueId,
       });
     }
-    return t(`action.upg-${kind}.error.upg-fail`);
+    return t(update ? `action.reg-${kind}.error.reg-fail` : `action.upg-${kind}.error.upg-fail`);
   }
+}
+
+function toRegister(status: TokenRegStatus | undefined): RegistrationOption | undefined {
+  return status === TokenRegStatus.INSTALLED_LATEST ? undefined : 'register';
+}
+
+function toUpdate(status: TokenRegStatus | undefined): RegistrationOption | undefined {
+  if (status === TokenRegStatus.OUTDATED_REQ_CLEAN) return 'remove_install';
+  return status === TokenRegStatus.INSTALLED_OUTDATED ? 'upgrade' : undefined;
 }
 
 function getAgent(): HVQREToken {

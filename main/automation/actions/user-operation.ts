@@ -1,26 +1,14 @@
 import { ActionStatus } from '../../../common/enums';
-import type { ActionResult } from '../../../common/notice';
 import type { Result } from '../../../common/result';
 import type { TextKey } from '../../../common/text-key';
-import { CertManager } from '../../certops/cert-manager';
-import { waitUntil } from '../../core/wait-until';
 import { t } from '../../locales';
 
-const CERTIFICATE_LIMIT_MS = 3_600_000;
 const SIGN_IN_LIMIT_MS = 600_000;
-const POLL_MS = 5_000;
 
 /** A service whose operation is in the user's hands, in a window or the browser. */
 export interface UserOperation {
   getActionStatus(): ActionStatus;
-}
-
-/** The certificate service, as far as actions open its windows. */
-export interface CertificateOperation extends UserOperation {
-  /** The user has taken too long: the service is free for the next operation. */
-  sessionTimeout(): void;
-  /** What was asked for last comes once somebody has approved it. */
-  readonly isWaiting?: boolean;
+  waitForEnd(): Promise<ActionStatus>;
 }
 
 /** The sign-in service, as far as actions lead the user to the browser. */
@@ -31,37 +19,20 @@ export interface SignInOperation extends UserOperation {
   expireSession(): void;
 }
 
-/** How it ended. Absent when the user takes longer than the limit. */
-async function waitForUser(service: UserOperation, limitMs: number): Promise<ActionStatus | undefined> {
-  const hasEnded = () => service.getActionStatus() !== ActionStatus.RUNNING;
-  return (await waitUntil(hasEnded, { limitMs, pollMs: POLL_MS })) ? service.getActionStatus() : undefined;
-}
-
-/** The certificate service has one window, for whatever the user does there. */
-export function showWindow(): void {
-  CertManager.getInstance().dialog?.focus();
-}
-
-/** Opens the window of the certificate service, and waits until the user has finished there. */
-export async function runInWindow(
-  operation: 'enroll' | 'renew' | 'recover',
-  service: CertificateOperation,
-  open: () => Promise<Result>,
-): Promise<ActionResult> {
-  // Another page would take the place of the one that the user is filling in.
-  if (service.getActionStatus() === ActionStatus.RUNNING) {
-    showWindow();
-    return { success: false, error: t('error.notification.action.in-progress') };
-  }
-  const { success, error } = await open();
-  if (!success) return { success, error };
-  const status = await waitForUser(service, CERTIFICATE_LIMIT_MS);
-  if (status !== undefined) {
-    const result = toResult(status, `action.${operation}.error.fail`, `action.${operation}.cancelled`);
-    return { ...result, isWaiting: service.isWaiting };
-  }
-  service.sessionTimeout();
-  return { success: false, error: t(`action.${operation}.error.action-timeout`) };
+/** How it ended. Absent when the user takes longer than the limit: then `expire` ends it. */
+export async function waitForUser(
+  service: UserOperation,
+  limitMs: number,
+  expire: () => void,
+): Promise<ActionStatus | undefined> {
+  let isLate = false;
+  const timer = setTimeout(() => {
+    isLate = true;
+    expire();
+  }, limitMs);
+  const status = await service.waitForEnd();
+  clearTimeout(timer);
+  return isLate ? undefined : status;
 }
 
 /** Waits for the sign-in that has just begun in the browser, or failed to. */
@@ -71,11 +42,8 @@ export async function finishInBrowser(
   fail: TextKey,
 ): Promise<Result> {
   if (!success) return { success, error };
-  const status = await waitForUser(service, SIGN_IN_LIMIT_MS);
-  if (status === undefined) {
-    service.expireSession();
-    return { success: false, error: t('action.reauth.error.session-expired') };
-  }
+  const status = await waitForUser(service, SIGN_IN_LIMIT_MS, () => service.expireSession());
+  if (status === undefined) return { success: false, error: t('action.reauth.error.session-expired') };
   return status === ActionStatus.FAIL ? { success: false, error: t(fail) } : { success: true, error: '' };
 }
 
