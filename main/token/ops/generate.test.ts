@@ -241,17 +241,20 @@ describe('On a device', () => {
     });
   });
 
-  it('puts the keys into the named slot of a YubiKey', async () => {
-    const token = await makeYubiKey();
-    const make = (slot?: string) =>
-      token.generate('PKCS10', 'RSA', 2048, 'sha256WithRsaEncryption', false, { slot, keyId: 'aa' });
-    expect(await make()).toEqual(failed('Slot Option is required for YubiKey'));
-    expect(await make('toString')).toEqual(failed('Unknown Slot for YubiKey'));
-    expect(readRequest((await make('KeyManagement')).csr)).toContain('verify OK');
-    const { privateKeys, publicKeys } = findKeys(token, '03');
-    expect(privateKeys[0]!.getAttribute('unwrap')).toBe(false);
-    expect(publicKeys[0]!.getAttribute('wrap')).toBe(false);
-  });
+  it.each(['Yubico YubiKey CCID', 'Contactless Reader'])(
+    'puts the keys into the named slot of a YubiKey in "%s"',
+    async (reader) => {
+      const token = await makeYubiKey(reader);
+      const make = (slot?: string) =>
+        token.generate('PKCS10', 'RSA', 2048, 'sha256WithRsaEncryption', false, { slot, keyId: 'aa' });
+      expect(await make()).toEqual(failed('Slot Option is required for YubiKey'));
+      expect(await make('toString')).toEqual(failed('Unknown Slot for YubiKey'));
+      expect(readRequest((await make('KeyManagement')).csr)).toContain('verify OK');
+      const { privateKeys, publicKeys } = findKeys(token, '03');
+      expect(privateKeys[0]!.getAttribute('unwrap')).toBe(false);
+      expect(publicKeys[0]!.getAttribute('wrap')).toBe(false);
+    },
+  );
 
   it('asks for the PIN again to sign the request of the signature slot', async () => {
     const token = await makeYubiKey();

@@ -13,7 +13,7 @@ import { MLDSA } from '../../pkcs11/keys/ml-dsa';
 import { RSA } from '../../pkcs11/keys/rsa';
 import { SLHDSA } from '../../pkcs11/keys/slh-dsa';
 import { assertReplaceable } from './keys-in-place';
-import { yubiKeyObjectId } from './yubikey-slots';
+import { isMadeByYubico, yubiKeyObjectId } from './yubikey-slots';
 
 const log = Logger.getLogger('KeyGenerator');
 
@@ -100,7 +100,7 @@ function forHardware(
   keyType: string,
   slot: string | undefined,
 ): Templates {
-  if (container.slot.slotDescription.includes('YubiKey')) {
+  if (isMadeByYubico(container.slot)) {
     if (!slot) throw new Error('Slot Option is required for YubiKey');
     const id = yubiKeyObjectId(slot);
     assertReplaceable(container.session, id);

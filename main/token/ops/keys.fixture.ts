@@ -40,9 +40,9 @@ export async function makeCertifiedKey(
 export const SIGNATURE_SLOT_MESSAGE = 'Slot "Digital Signature" requires re-verification of the PIN.';
 
 /** A PIV card that asks for the PIN before each use of the key with the CKA_ID 02. */
-export async function makeYubiKey(): Promise<BaseToken> {
+export async function makeYubiKey(description = 'Yubico YubiKey CCID'): Promise<BaseToken> {
   const token = { label: 'YubiKey PIV', serial: '12345678', soPin: SO_PIN, pin: PIN };
-  const slots = [{ description: 'Yubico YubiKey CCID', manufacturer: 'Yubico', token }];
+  const slots = [{ description, manufacturer: 'Yubico', token }];
   return loadToken(openModule(softwareLibrary({ slots, isPivCard: true, alwaysAuthenticate: ['02'] })), 0);
 }
 
