@@ -10,10 +10,11 @@ export type ProxyConfig =
   | { mode: 'fixed_servers'; proxyRules: string }
   | { mode: 'pac_script'; pacScript: string };
 
+type ProxyAddress = Pick<ProxyServer, 'host' | 'port'>;
+
 interface Resolver {
   (url: URL): Promise<string>;
-  /** The network itself has named the script. */
-  isAnnounced?: boolean;
+  isAnnounced?(proxy: ProxyAddress): boolean;
 }
 
 /** For so long a proxy that could not be reached is tried after the others. */
@@ -26,8 +27,8 @@ export class ProxyRoutes {
   private config: ProxyConfig = { mode: 'system' };
   private resolver: Promise<Resolver> | undefined;
   private resolverSince = 0;
-  /** The latest answer came from a script that the network itself has named, which can be anybody's. */
-  isAnnounced = false;
+  /** Whether no setting names the proxy, only the network itself: it can be anybody's. */
+  isAnnounced: (proxy: ProxyAddress) => boolean = () => false;
   /** Until when a proxy counts as dead. */
   private readonly deadProxies = new Map<string, number>();
 
@@ -51,7 +52,7 @@ export class ProxyRoutes {
     const loading = this.resolver;
     try {
       const resolver = await loading;
-      this.isAnnounced = resolver.isAnnounced === true;
+      this.isAnnounced = resolver.isAnnounced ?? (() => false);
       return await resolver(new URL(url));
     } catch (error) {
       // A script that could not be loaded or has failed is loaded again next time.
@@ -93,18 +94,26 @@ async function createResolver(config: ProxyConfig): Promise<Resolver> {
   }
 }
 
-/** Nobody chose these settings for this program, so it also goes without them: a laptop is often elsewhere. */
+/**
+ * Nobody chose these settings for this program, so it also goes without them: a laptop is often elsewhere. What they
+ * name comes before what the network announces, as only that gets name and password.
+ */
 async function createSystemResolver(): Promise<Resolver> {
   const settings = await readSystemProxy().catch((): SystemProxy => ({ bypass: [] }));
-  const { isAnnounced, pacUrl } = settings;
-  const announced = isAnnounced ? await findAnnouncedScript() : undefined;
-  const script = announced ?? (pacUrl ? await loadPacScript(pacUrl).catch(() => undefined) : undefined);
+  const { pacUrl, http, https } = settings;
+  const script = pacUrl ? await loadPacScript(pacUrl).catch(() => undefined) : undefined;
+  const announced = settings.isAnnounced && !script ? await findAnnouncedScript() : undefined;
   const resolver = async (url: URL) => {
-    const answer = script ? await script(url).catch(() => undefined) : undefined;
-    const proxy = chooseSystemProxy(settings, url);
-    return answer ?? (proxy ? proxyEntry(proxy) : 'DIRECT');
+    const answer = await script?.(url).catch(() => undefined);
+    if (answer !== undefined) return answer;
+    const own = chooseSystemProxy(settings, url);
+    if (own === 'direct') return 'DIRECT';
+    const other = await announced?.(url).catch(() => undefined);
+    return [own && proxyEntry(own), other].filter(Boolean).join('; ') || 'DIRECT';
   };
-  return Object.assign(resolver, { isAnnounced: announced !== undefined });
+  const isAnnounced = ({ host, port }: ProxyAddress) =>
+    announced !== undefined && ![http, https].some((own) => own?.host === host && own.port === port);
+  return Object.assign(resolver, { isAnnounced });
 }
 
 /** Where a network has its proxy script when no setting names it. Its name servers know the host. */

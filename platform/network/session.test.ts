@@ -313,7 +313,7 @@ it('finds the script that a network only announces, and asks those that have non
   vi.advanceTimersByTime(61_000);
   fetch.mockResolvedValue(new Response('function FindProxyForURL() { return "PROXY announced.example:80" }'));
   expect(await resolveAnew()).toBe('PROXY announced.example:80');
-  expect(session.hasAnnouncedProxies).toBe(true);
+  expect(session.isAnnounced({ host: 'announced.example', port: 80 })).toBe(true);
 });
 
 describe('failures have the names that the texts are chosen by', () => {

@@ -48,9 +48,9 @@ export class NetworkSession {
     return this.routes.resolve(url);
   }
 
-  /** Whether the proxies in use are such that the network alone has named: a café's as well as a company's. */
-  get hasAnnouncedProxies(): boolean {
-    return this.routes.isAnnounced;
+  /** Whether the network alone has named this proxy: a café's as well as a company's. */
+  isAnnounced(proxy: Pick<ProxyServer, 'host' | 'port'>): boolean {
+    return this.routes.isAnnounced(proxy);
   }
 
   /** Sees and replaces the headers of every request. */

@@ -52,12 +52,15 @@ const systems: { name: string; settings: SystemProxy }[] = [
 ];
 
 it.each(systems)('sends addresses where $name says', ({ settings }) => {
-  const choose = (url: string) => chooseSystemProxy(settings, new URL(url))?.host;
+  const choose = (url: string) => {
+    const route = chooseSystemProxy(settings, new URL(url));
+    return typeof route === 'object' ? route.host : route;
+  };
   expect(choose('http://shop.example/')).toBe('web.example');
   expect(choose('https://shop.example/')).toBe('safe.example');
   expect(choose('http://notcorp.example/')).toBe('web.example');
   for (const host of ['a.corp.example', '10.1.2.3', 'intranet', 'localhost', '127.0.0.1', '[::1]']) {
-    expect(choose(`https://${host}/`), host).toBeUndefined();
+    expect(choose(`https://${host}/`), host).toBe('direct');
   }
 });
 
@@ -98,7 +101,8 @@ it.each([
   },
 ])('reads $name from Windows', ({ keys, host, isAnnounced = false }) => {
   const settings = readWindowsSettings(registry(keys));
-  expect(chooseSystemProxy(settings, new URL('https://shop.example/'))?.host).toBe(host);
+  const route = chooseSystemProxy(settings, new URL('https://shop.example/'));
+  expect(route).toEqual(host && expect.objectContaining({ host }));
   expect(settings.isAnnounced).toBe(isAnnounced);
 });
 

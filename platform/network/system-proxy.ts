@@ -2,7 +2,7 @@ import { execFile } from 'node:child_process';
 import { BlockList, isIP } from 'node:net';
 import { promisify } from 'node:util';
 import { type Platform, platform, type Registry, registry } from '../host';
-import { type ProxyServer, parseProxyServer } from './proxy-server';
+import { type ProxyServer, parseProxyServer, type Route } from './proxy-server';
 
 /** The proxy settings of the operating system; on Linux those of the environment. */
 export interface SystemProxy {
@@ -93,13 +93,13 @@ export function parseEnvironment(env: NodeJS.ProcessEnv): SystemProxy {
   return { http: server('http_proxy'), https: server('https_proxy'), bypass };
 }
 
-/** The proxy for an address. This computer itself is never reached through one. */
-export function chooseSystemProxy(settings: SystemProxy, url: URL): ProxyServer | undefined {
+/** The way to an address, if the settings name one. This computer itself is never reached through a proxy. */
+export function chooseSystemProxy(settings: SystemProxy, url: URL): Route | undefined {
   const host = url.hostname.replace(/^\[|\]$/g, '');
   if (
     [...settings.bypass, 'localhost', '*.localhost', '127.0.0.0/8', '::1'].some((rule) => matches(host, rule))
   ) {
-    return undefined;
+    return 'direct';
   }
   return url.protocol === 'https:' ? settings.https : settings.http;
 }

@@ -23,6 +23,7 @@ export const ERR_KEY_MAP: ReadonlyMap<string, NetErrorEntry> = new Map<string, N
   ['ERR_TIMED_OUT', { code: 'conn-timed-out', isConnErr: true }],
   ['ERR_PROXY_CONNECTION_FAILED', { code: 'proxy-conn-failed', isConnErr: true }],
   ['ERR_TUNNEL_CONNECTION_FAILED', { code: 'tunnel-conn-failed', isConnErr: true }],
+  ['ERR_PROXY_AUTH_REQUESTED', { code: 'proxy-not-in-settings', isConnErr: true }],
   ['ERR_ABORTED', { code: 'aborted', isConnErr: true }],
   ['ERR_NETWORK_IO_SUSPENDED', { code: 'network-io-suspended', isConnErr: true }],
   ['ERR_MANDATORY_PROXY_CONFIGURATION_FAILED', { code: 'proxy-configuration-failed', isConnErr: true }],

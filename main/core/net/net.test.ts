@@ -3,18 +3,17 @@ import { writeFileSync } from 'node:fs';
 import { createServer, type RequestListener } from 'node:http';
 import { type AddressInfo, createServer as createTcpServer, type Server } from 'node:net';
 import { homedir } from 'node:os';
-import { join } from 'node:path';
+import { delimiter, join, resolve } from 'node:path';
 import { Readable } from 'node:stream';
 import { brotliCompressSync, deflateSync, gzipSync } from 'node:zlib';
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import type { ProxySettings } from '../../../common/configuration';
-import { defaultSession, type LoginRequest } from '../../../platform/network';
-import { startForwardProxy } from '../../../testbed/world/forward-proxy';
+import { defaultSession } from '../../../platform/network';
+import { type ForwardProxy, startForwardProxy } from '../../../testbed/world/forward-proxy';
 import { startTranslator } from '../../locales';
 import { ConfigManager } from '../config/config-manager';
 import { NetConnException } from '../errors';
 import { type FetchRequest, NetworkManager } from './network-manager';
-import { answerProxy } from './proxy-login';
 import { ProxyManager } from './proxy-manager';
 
 const closing: (() => void)[] = [];
@@ -37,10 +36,11 @@ const tcp = async (head: string) =>
 async function useProxy(
   custom: Partial<ProxySettings['customProxy']>,
   login?: [name: string, password: string],
+  type: ProxySettings['type'] = 'custom',
 ) {
   const [userName = '', password = ''] = login ?? [];
   const proxySettings: ProxySettings = {
-    type: 'custom',
+    type,
     authInfo: { type: login ? 'basic' : 'none', userName, password },
     customProxy: { type: 'http', server: '127.0.0.1', port: '1', pacFileURL: '', ...custom },
     source: 'config',
@@ -226,6 +226,46 @@ describe('through a proxy that demands a log-in', () => {
   });
 });
 
+describe('where the network announces a script', () => {
+  const url = 'http://shop.example/';
+  let own: ForwardProxy;
+  let announced: ForwardProxy;
+
+  beforeEach(async () => {
+    own = await startForwardProxy({ login: 'ann:secret' });
+    announced = await startForwardProxy({ login: 'ann:secret' });
+    closing.push(own.close, announced.close);
+    vi.stubEnv('NODE_ENV', 'development');
+    vi.stubEnv('HKW_PLATFORM', 'mac');
+    vi.stubEnv('PATH', [resolve('testbed/mac-tools'), process.env.PATH].join(delimiter));
+    vi.stubEnv('auto_proxy', 'detect');
+    vi.stubEnv('http_proxy', `http://127.0.0.1:${own.port}`);
+    const script = `function FindProxyForURL() { return "PROXY 127.0.0.1:${announced.port}" }`;
+    vi.spyOn(globalThis, 'fetch').mockImplementation(async () => new Response(script));
+    await useProxy({}, ['ann', 'secret'], 'system');
+  });
+  afterEach(() => vi.unstubAllEnvs());
+
+  it('the proxy of the system settings still gets its password', async () => {
+    // Nothing listens behind the proxy, which says so.
+    expect((await network.fetch({ url })).status).toBe(502);
+    expect(own.requests).toHaveLength(2);
+    expect(announced.requests).toEqual([]);
+    expect(await proxies.resolveSessionProxy(url)).toMatchObject({
+      port: String(own.port),
+      authInfo: { password: 'secret' },
+    });
+  });
+
+  it('leads on when the proxy of the system settings is not there, but gets no password', async () => {
+    own.close();
+    await expect(network.fetch({ url })).rejects.toThrow(/enter it in the proxy settings as a custom proxy/);
+    expect(announced.requests).toEqual([`GET ${url}`]);
+    const proxy = await proxies.resolveSessionProxy(url);
+    expect(proxy).toEqual({ type: 'HTTP', server: '127.0.0.1', port: String(announced.port) });
+  });
+});
+
 it.each([
   {
     text: 'net::ERR_CONNECTION_REFUSED',
@@ -273,6 +313,10 @@ it.each([
 
 describe('the proxy for the TLS client program', () => {
   const DIRECT = { type: 'DIRECT', server: '', port: '' };
+  const followScript = (answer: string) => {
+    const script = `function FindProxyForURL() { return ${JSON.stringify(answer)} }`;
+    return useProxy({ type: 'pac', pacFileURL: `data:,${encodeURIComponent(script)}` }, ['ann', 'secret']);
+  };
 
   it.each([
     { answer: 'DIRECT', is: DIRECT },
@@ -282,7 +326,7 @@ describe('the proxy for the TLS client program', () => {
     { answer: 'proxy p.example:8080', is: { type: 'HTTP', server: 'p.example', port: '8080' } },
     { answer: 'PROXY p.example', is: { type: 'HTTP', server: 'p.example', port: '80' } },
   ])('is taken from "$answer" without a probe', async ({ answer, is }) => {
-    vi.spyOn(defaultSession, 'resolveProxy').mockResolvedValue(answer);
+    await followScript(answer);
     const probe = vi.spyOn(proxies, 'isProxyReachable');
     expect(await proxies.resolveSessionProxy('https://a.example/')).toMatchObject(is);
     expect(probe).not.toHaveBeenCalled();
@@ -293,25 +337,15 @@ describe('the proxy for the TLS client program', () => {
     const gone = createTcpServer();
     const dead = await listen(gone);
     gone.close();
-    await useProxy({}, ['ann', 'secret']);
-    const resolve = vi.spyOn(defaultSession, 'resolveProxy');
-    resolve.mockResolvedValue(`DIRECT; PROXY p:99999; PROXY 127.0.0.1:${dead}; HTTPS  127.0.0.1:${live}`);
+    await followScript(`DIRECT; PROXY p:99999; PROXY 127.0.0.1:${dead}; HTTPS  127.0.0.1:${live}`);
     expect(await proxies.resolveSessionProxy('https://a.example/')).toEqual({
       type: 'HTTPS',
       server: '127.0.0.1',
       port: String(live),
       authInfo: expect.objectContaining({ userName: 'ann', password: 'secret' }),
     });
-    resolve.mockResolvedValue(`PROXY 127.0.0.1:${dead}; SOCKS 127.0.0.1:${live}`);
+    await followScript(`PROXY 127.0.0.1:${dead}; SOCKS 127.0.0.1:${live}`);
     expect(await proxies.resolveSessionProxy('https://a.example/')).toEqual(DIRECT);
-  });
-
-  it('comes without name and password when the network has named it itself', async () => {
-    await useProxy({}, ['ann', 'secret']);
-    vi.spyOn(defaultSession, 'hasAnnouncedProxies', 'get').mockReturnValue(true);
-    expect((await proxies.resolveSessionProxy('http://far.example')).authInfo).toBeUndefined();
-    const login = { isProxy: true } as LoginRequest;
-    expect(() => answerProxy()(login)).toThrow('ERR_TUNNEL_CONNECTION_FAILED');
   });
 
   it.each([

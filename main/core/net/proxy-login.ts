@@ -22,7 +22,11 @@ export function answerProxy(): (login: LoginRequest) => Credentials | undefined 
       throw new NetError('ERR_PROXY_CONNECTION_FAILED');
     }
     isTried = true;
-    const authInfo = getProxyLogin();
+    if (defaultSession.isAnnounced(login)) {
+      log.error('fetch():login event: No setting names the proxy, so it gets no credentials');
+      throw new NetError('ERR_PROXY_AUTH_REQUESTED');
+    }
+    const authInfo = getProxyLogin(login);
     if (!authInfo?.userName || !authInfo.password) {
       log.error('fetch():login event: Proxy required authentication but no credentials found');
       throw new NetError('ERR_TUNNEL_CONNECTION_FAILED');
@@ -31,9 +35,9 @@ export function answerProxy(): (login: LoginRequest) => Credentials | undefined 
   };
 }
 
-/** The configured name and password, unless a network has named its proxy itself: that can be anybody's. */
-export function getProxyLogin(): ProxyAuthInfo | undefined {
-  if (defaultSession.hasAnnouncedProxies) return undefined;
+/** The configured name and password, unless the network alone has named the proxy: it can be anybody's. */
+export function getProxyLogin(proxy: Pick<LoginRequest, 'host' | 'port'>): ProxyAuthInfo | undefined {
+  if (defaultSession.isAnnounced(proxy)) return undefined;
   const authInfo = getProxySettings(true)?.authInfo;
   return authInfo?.type === 'basic' ? authInfo : undefined;
 }

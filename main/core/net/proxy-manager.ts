@@ -88,7 +88,7 @@ export class ProxyManager extends Manager {
       return undefined;
     });
     const proxy: ResolvedProxy = found ?? { type: 'DIRECT', server: '', port: '' };
-    const authInfo = proxy.type === 'DIRECT' ? undefined : getProxyLogin();
+    const authInfo = found && getProxyLogin({ host: found.server, port: Number(found.port) });
     if (authInfo) proxy.authInfo = authInfo;
     const shown = Misc.maskJson(proxy, 'password', 'passKey');
     log.info(`resolveSessionProxy(): Proxy resolved for URL ${url} --> ${shown}`);
