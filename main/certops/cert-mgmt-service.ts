@@ -16,6 +16,7 @@ import { deletedCerts } from '../server/records/deleted-certs';
 import type { BaseToken } from '../token/base-token';
 import { TokenManager } from '../token/token-manager';
 import { CertManager } from './cert-manager';
+import { certOpsHooks } from './certops-hooks';
 import { findAuthorities } from './find-authorities';
 import { beginCheck } from './operations/turns';
 import { PeriodicCheck } from './service/periodic-check';
@@ -234,7 +235,11 @@ export class CertMgmtService extends Service {
     const before = this.actionStatus;
     this.actionStatus = ActionStatus.RUNNING;
     const isOfDialog = parameter?.operation === type && currentCaller().kind === 'user';
-    if (isOfDialog) this.busyDialog = dialog;
+    if (isOfDialog) {
+      this.busyDialog = dialog;
+      // What the user has just begun may wait for the PIN, and its own window lies over that one.
+      certOpsHooks.showPinWindow();
+    }
     try {
       const reply = await this.lock.acquire(this.name, () =>
         performStep(this, this.registry, type, parameter),

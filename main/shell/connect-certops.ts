@@ -4,6 +4,7 @@ import { CertManager } from '../certops/cert-manager';
 import { connectCertOps } from '../certops/certops-hooks';
 import { AppContext } from './app-context';
 import { IPCClient } from './ipc-client';
+import { PINDialog } from './pin-dialog';
 import { TncManager } from './tnc-manager';
 
 /** Gives the certificate operations their windows and what runs after them. */
@@ -19,6 +20,7 @@ export function connectCertificateOperations(): void {
     },
     pendingRenewals,
     scripts: PostActionManager.getInstance(),
+    showPinWindow: () => PINDialog.dialog?.focus(),
     getPackagedVersion: (component) => context.getPackagedVersion(component),
     iconPath: context.aboutIconPath,
     showDevTools: context.showDevTools,

@@ -199,10 +199,12 @@ class SystemDesktop extends Emitter<ApplicationEvents> implements Desktop {
     };
   }
 
-  /** While a dialog is open, no other window may take the focus. */
-  private keepDialogInFront(focused: DesktopWindow): void {
-    const dialog = [...this.windows].findLast((window) => window.options.dialog);
-    if (dialog && dialog !== focused) dialog.focus();
+  /** While a dialog is open, no other window may take the focus. Dialogs leave it to one another. */
+  private keepDialogInFront(focused: BrowserWindow): void {
+    if (focused.options.dialog) {
+      // The last one is the one that the user works with. One that has just closed doesn't come back.
+      if (this.windows.delete(focused)) this.windows.add(focused);
+    } else [...this.windows].findLast((window) => window.options.dialog)?.focus();
   }
 
   /** The system brings only the windows of the icon's own process to the front. */

@@ -88,7 +88,7 @@ export interface WindowOptions {
   height: number;
   /** Path of an image. */
   icon?: string;
-  /** A fixed size, no minimising, above the other windows, and taking the focus back from them. */
+  /** A fixed size, no minimising, above the other windows, and taking the focus back from those that are none. */
   dialog?: boolean;
   devTools?: boolean;
 }

@@ -28,7 +28,7 @@ export interface WindowHost {
   openPage(): Promise<Page>;
   bridgeScript(): string;
   openOutside(url: string): void;
-  onFocus(window: DesktopWindow): void;
+  onFocus(window: BrowserWindow): void;
   setOverlayIcon(window: NativeWindow, imagePath: string | undefined, description: string): void;
 }
 

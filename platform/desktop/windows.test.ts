@@ -201,23 +201,41 @@ describe('a window', () => {
     await resize(600, 650);
   });
 
-  it('takes the focus back from another window while it is a dialog', async () => {
-    const other = await open({}, { target: 'other' });
-    const dialog = await open({ dialog: true });
-    await eventually(() => expect(dialog.isFocused).toBe(true));
-    const otherPage = await pageOf(other);
-    await otherPage.evaluate(() => {
-      addEventListener('focus', () => Object.assign(globalThis, { hadFocus: true }));
+  describe('that is a dialog', () => {
+    /** The user works in the window, for a moment at least. */
+    const workIn = async (window: DesktopWindow) => {
+      const page = await pageOf(window);
+      await page.evaluate(() => {
+        addEventListener('focus', () => Object.assign(globalThis, { hadFocus: true }));
+      });
+      // The first try can come while the windows still settle.
+      await eventually(async () => {
+        await page.bringToFront();
+        expect(await page.evaluate(() => 'hadFocus' in globalThis)).toBe(true);
+      });
+    };
+
+    it('takes the focus back from another window', async () => {
+      const other = await open({}, { target: 'other' });
+      const dialog = await open({ dialog: true });
+      await eventually(() => expect(dialog.isFocused).toBe(true));
+      await workIn(other);
+      await eventually(() => expect([other.isFocused, dialog.isFocused]).toEqual([false, true]));
+      dialog.close();
+      other.focus();
+      await eventually(() => expect(other.isFocused).toBe(true));
     });
-    // The first try can come while the windows still settle.
-    await eventually(async () => {
-      await otherPage.bringToFront();
-      expect(await otherPage.evaluate(() => 'hadFocus' in globalThis)).toBe(true);
+
+    it('leaves the focus to another dialog, which then takes it back from the rest', async () => {
+      const other = await open({}, { target: 'other' });
+      const first = await open({ dialog: true }, { target: 'first' });
+      const second = await open({ dialog: true }, { target: 'second' });
+      await eventually(() => expect(second.isFocused).toBe(true));
+      await workIn(first);
+      await workIn(other);
+      const windows = [other, first, second];
+      await eventually(() => expect(windows.map(({ isFocused }) => isFocused)).toEqual([false, true, false]));
     });
-    await eventually(() => expect([other.isFocused, dialog.isFocused]).toEqual([false, true]));
-    dialog.close();
-    other.focus();
-    await eventually(() => expect(other.isFocused).toBe(true));
   });
 
   it.each([

@@ -2,7 +2,7 @@ import { beforeEach, expect, it, vi } from 'vitest';
 import { KeyStoreIds, UserType } from '../../../common/enums';
 import { createCryptoki } from '../../../companions/hvswkeystore';
 import { useDesktop } from '../../../platform/desktop';
-import { RecordingDesktop } from '../../../platform/desktop/recording';
+import { RecordingDesktop, type RecordingWindow } from '../../../platform/desktop/recording';
 import { makeDevice } from '../../../testbed/harness/key-stores';
 import { loadToken, openModule } from '../../../testbed/harness/tokens';
 import { runFor } from '../../core/caller';
@@ -10,7 +10,7 @@ import { PINDialog } from '../../shell/pin-dialog';
 import type { BaseToken } from '../../token/base-token';
 import { tokenHooks } from '../../token/token-hooks';
 import { CertMgmtService } from '../cert-mgmt-service';
-import { logIn, noticesAbout, plugIn, signInOnce, withPolicy } from './computer.fixture';
+import { logIn, noticesAbout, plugIn, profileNamed, signInOnce, withPolicy } from './computer.fixture';
 
 signInOnce('mara');
 
@@ -44,6 +44,32 @@ it('a PIN window that nobody answers keeps no other certificate from coming', as
   const titles = (name: string) => noticesAbout(name).map(({ titleId }) => titleId);
   expect(titles('Sign-in')).toEqual(['action.title.auto-enroll-failure']);
   expect(titles('Email encryption')).toEqual(['notice.title.auto-enroll-success']);
+});
+
+it('a PIN window comes to the front when the user begins what has to wait for it', async () => {
+  await withPolicy('Sign-in', onCard, async () => {
+    const service = CertMgmtService.getInstance();
+    const closeNext = async (before?: (window: RecordingWindow) => unknown) => {
+      const window = await vi.waitFor(() => {
+        const [open] = desktop.openWindows;
+        expect(open?.isFocused).toBe(true);
+        return open!;
+      }, 30_000);
+      await before?.(window);
+      window.close();
+    };
+    const check = runFor({ kind: 'schedule' }, () => service.enrollCheck());
+    let own: Promise<unknown> | undefined;
+    await closeNext((window) => {
+      // Another window has taken the focus meanwhile.
+      window.isFocused = false;
+      const { id: profileId } = profileNamed('Sign-in');
+      own = service.enroll({ operation: 'enroll', profileId, tokenId: card.id, nvp: new Map() });
+      expect(window.isFocused).toBe(true);
+    });
+    await closeNext();
+    await Promise.all([check, own]);
+  });
 });
 
 it('a locked PIN brings up no window, but a notice that leads to what helps', async () => {
