@@ -51,12 +51,14 @@ export class YubiKey extends TokenKind {
       // As the device would say it, without costing a try.
       throw Object.assign(new Error('CKR_PIN_INCORRECT'), { name: 'Pkcs11Error' });
     }
-    // Between a key's start and its use nobody else may talk to the device.
-    if (Misc.isWin() && pin && userType !== UserType.CONTEXT_SPECIFIC) {
+    const result = await super.login(userType, pin, load);
+    // Only a PIN that was right: a wrong one would cost a second try. And between a key's start and its use nobody else
+    // may talk to the device.
+    if (result.success && Misc.isWin() && pin && userType !== UserType.CONTEXT_SPECIFIC) {
       const { success, error } = await this.setChuid(pin);
       if (!success) log.warn(`login():The CHUID stays as it is, error = ${error}`);
     }
-    return super.login(userType, pin, load);
+    return result;
   }
 
   /** Always that of the user. */

@@ -194,6 +194,14 @@ describe('The button for another try', () => {
   });
 });
 
+it('gives the tool no PIN that the card refuses', async () => {
+  await token.logout();
+  await expect(token.login(UserType.USER, '654321')).rejects.toThrow('CKR_PIN_INCORRECT');
+  expect(commands).toEqual([]);
+  expect(await token.login(UserType.USER, PIN)).toEqual(succeeded);
+  expect(commands[0]).toContain(`--pin ${PIN} -aset-chuid`);
+});
+
 it('reads from the state of the card whether it has a CHUID', () => {
   expect(isChuidSet('CHUID:\tNo data available\n')).toBe(false);
   expect(isChuidSet('chuid: 3019d4')).toBe(true);
