@@ -61,7 +61,7 @@ export async function reload(registry: TokenRegistry, keyStore: KeyStore): Promi
     await closeLibrary(registry, keyStore.id);
     const module = await ModuleFactory.create(keyStore, registry.getModules());
     if (!module) return [];
-    const tokens = await module.load(keyStore);
+    const tokens = await dropSpareDevices(registry, await module.load(keyStore));
     // Kept without tokens too, or nobody would notice when one is plugged in.
     registry.modules.set(keyStore.id, module);
     for (const token of tokens) {
@@ -77,7 +77,7 @@ export async function load(registry: TokenRegistry, keyStore: KeyStore): Promise
   await attempt('load', keyStore, async () => {
     const module = registry.modules.get(keyStore.id);
     if (module) await waitForCalls(module.lib);
-    const tokens = (await module?.load(keyStore)) ?? [];
+    const tokens = await dropSpareDevices(registry, (await module?.load(keyStore)) ?? []);
     // From here to the last `setToken` without a pause: nobody finds a token missing that is there.
     const earlier = registry.findTokenByKeyStoreId(keyStore.id);
     forgetLostSessions(tokensOf(registry, keyStore.id), tokens);
@@ -187,6 +187,24 @@ export function tokensOf(registry: TokenRegistry, keyStoreId: string): BaseToken
   const { deviceToken } = registry;
   const tokens = registry.findTokenByKeyStoreId(keyStoreId);
   return deviceToken?.keyStoreId === keyStoreId ? [...tokens, deviceToken] : tokens;
+}
+
+/**
+ * A start at which the device token can't be read makes another one. Of several the one with the registrations counts:
+ * the last, as somebody may have signed in anew. The one in use stays until the next start.
+ */
+async function dropSpareDevices(registry: TokenRegistry, tokens: BaseToken[]): Promise<BaseToken[]> {
+  const devices = tokens.filter((token) => token instanceof DeviceToken);
+  if (devices.length < 2) return tokens;
+  let chosen = devices.find(({ hash }) => hash === registry.deviceToken?.hash);
+  for (const each of devices.toReversed()) {
+    if (chosen) break;
+    if ((await each.getDeviceSettings()).size > 0) chosen = each;
+  }
+  chosen ??= devices[0];
+  const spare = devices.filter((each) => each !== chosen);
+  for (const each of spare) each.release();
+  return tokens.filter((token) => !spare.some((each) => each === token));
 }
 
 function setDeviceToken(registry: TokenRegistry, token: DeviceToken): void {
