@@ -7,6 +7,7 @@ beforeAll(async () => {
   window = await openScriptedWindow({ folder: 'foundation/frame/fixture' });
   page = window.page;
   await page.evaluateOnNewDocument(recordFirstButton);
+  await page.evaluateOnNewDocument(stopClock);
 });
 afterAll(() => window?.close());
 
@@ -19,6 +20,15 @@ function recordFirstButton(): void {
     if (button) document.documentElement.dataset.first ??= String(button.disabled);
   }).observe(document, { childList: true, subtree: true });
 }
+
+/** Runs in the page. Only the test lets time pass between two keys, however busy the machine is. */
+function stopClock(): void {
+  performance.now = () => Number(document.documentElement.dataset.passedMs ?? 0);
+}
+const pause = () =>
+  page.$eval('html', ({ dataset }) => {
+    dataset.passedMs = String(performance.now() + 5_000);
+  });
 
 async function open(query: Record<string, string> = {}): Promise<void> {
   const common = { target: 'question', locale: 'en', wish: 'export-key', subject: 'CN=Ann', asker: ASKER };
@@ -36,7 +46,50 @@ it('names who asks for what, and takes a yes only from its button, after a momen
     ...['Concerns', 'CN=Ann'],
   ]);
   expect(await page.$eval('html', ({ dataset }) => dataset.first)).toBe('true');
+  await canAllow();
+  await pause();
   await page.locator('::-p-aria(Allow)').click();
+  await soon(() => expect(answers()).toEqual([['question', true]]));
+});
+
+const canAllow = () => page.waitForSelector('.window-buttons button:first-child:not(:disabled)');
+
+/** Back from "Decline", after a while. */
+async function reachAllow(): Promise<void> {
+  await canAllow();
+  await pause();
+  await page.keyboard.down('Shift');
+  await page.keyboard.press('Tab');
+  await page.keyboard.up('Shift');
+}
+
+it('takes no yes from somebody who clicks elsewhere, again and again', async () => {
+  await open();
+  const allow = (await page.waitForSelector('.window-buttons button'))!;
+  await allow.click();
+  await canAllow();
+  for (let click = 0; click < 3; click++) await allow.click();
+  await page.keyboard.press('Escape');
+  await soon(() => expect(answers()).toEqual([['close', undefined]]));
+});
+
+it('takes no yes from somebody who fills in a form', async () => {
+  await open();
+  await reachAllow();
+  await page.keyboard.press('Space');
+  await pause();
+  await page.keyboard.type('Ann');
+  await pause();
+  await page.keyboard.press('Space');
+  await soon(() => expect(answers()).toEqual([['close', undefined]]));
+});
+
+it('takes a yes from the keyboard after a pause', async () => {
+  await open();
+  await reachAllow();
+  await page.keyboard.press('ArrowDown');
+  await pause();
+  await page.keyboard.press('Enter');
   await soon(() => expect(answers()).toEqual([['question', true]]));
 });
 
