@@ -31,6 +31,10 @@ const desktop = createDesktop({
     title: t('dialog.error.no-browser.title'),
     body: t('dialog.error.no-browser.message'),
   }),
+  explainUnsavedFile: (name) => ({
+    title: t('dialog.error.file-not-saved.title'),
+    body: t('dialog.error.file-not-saved.message', { name }),
+  }),
   devTools: Misc.isDev() && process.env.HKW_ENABLE_DEVTOOL?.toLowerCase() === 'true',
   assumeOnline: Misc.isDev(),
   // Started by an address or at login, a development run must still be one.

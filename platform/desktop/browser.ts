@@ -47,6 +47,8 @@ export interface ChromiumOptions {
   log: DesktopLog;
   /** A window has saved a file. An application window has no place where the browser would say so. */
   onSaved(path: string): void;
+  /** A window wanted to save this file, and there is none: the disk is full, for instance. */
+  onUnsaved(name: string): void;
   /** The browser has ended with windows open. */
   onGone(): void;
   /** No browser is installed that opens a window. */
@@ -195,8 +197,14 @@ export class Chromium {
 
   private async watchDownloads(browser: Browser): Promise<void> {
     const session = await browser.target().createCDPSession();
-    session.on('Browser.downloadProgress', ({ state, filePath }) => {
+    const names = new Map<string, string>();
+    session.on('Browser.downloadWillBegin', ({ guid, suggestedFilename }) => {
+      names.set(guid, suggestedFilename);
+    });
+    session.on('Browser.downloadProgress', ({ guid, state, filePath }) => {
       if (state === 'completed' && filePath) this.options.onSaved(filePath);
+      if (state === 'canceled') this.options.onUnsaved(names.get(guid) ?? '');
+      if (state !== 'inProgress') names.delete(guid);
     });
     await session.send('Browser.setDownloadBehavior', { behavior: 'default', eventsEnabled: true });
   }

@@ -66,6 +66,7 @@ class SystemDesktop extends Emitter<ApplicationEvents> implements Desktop {
       profile: () => (this.lock.isHeld ? join(home, 'browser') : undefined),
       log,
       onSaved: (path) => this.createNotification({ title: basename(path), body: dirname(path) }).show(),
+      onUnsaved: (name) => this.createNotification(options.explainUnsavedFile(name)).show(),
       onGone: () => {
         log.warn('The browser ended with windows open. It starts again with the next window.');
         this.emit('child-process-gone', { reason: 'The browser ended' });

@@ -223,6 +223,8 @@ export interface DesktopOptions {
   log: DesktopLog;
   /** What the user is told when no installed browser can show the windows. */
   explainMissingBrowser(): Pick<NotificationOptions, 'title' | 'body'>;
+  /** What the user is told when a file that a window made could not be saved. */
+  explainUnsavedFile(name: string): Pick<NotificationOptions, 'title' | 'body'>;
   /** Variables that the program needs when the system starts it, at login or for a URI. */
   environment?: Record<string, string>;
   /** Development and tests: lets ordinary clients attach to the windows through a local port. */

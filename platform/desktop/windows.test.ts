@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import puppeteer, { type Browser, type Page } from 'puppeteer-core';
 import { build } from 'vite';
@@ -43,6 +43,7 @@ beforeAll(async () => {
     bridgeScript: join(bridgeFolder, 'bridge.js'),
     log,
     explainMissingBrowser: () => ({ title: 'No browser', body: 'Install one' }),
+    explainUnsavedFile: (name) => ({ title: 'Not saved', body: name }),
     devTools: true,
     assumeOnline: true,
   });
@@ -404,13 +405,16 @@ describe('what leaves a window', () => {
     expect(await client!.pages()).toHaveLength(1);
   });
 
+  const save = (content: string) =>
+    page.evaluate((text) => {
+      const href = URL.createObjectURL(new Blob([text]));
+      Object.assign(document.createElement('a'), { href, download: 'key.p12' }).click();
+    }, content);
+
   it('saves a made file among the downloads, says where it is and spares an earlier one of the same name', async () => {
     const notify = vi.spyOn(desktop, 'createNotification');
     for (const content of ['first', 'second']) {
-      await page.evaluate((text) => {
-        const href = URL.createObjectURL(new Blob([text]));
-        Object.assign(document.createElement('a'), { href, download: 'key.p12' }).click();
-      }, content);
+      await save(content);
       const folder = join(machine.home, 'Downloads');
       const contents = () => readdirSync(folder).map((name) => readFileSync(join(folder, name), 'utf8'));
       await eventually(() => expect(existsSync(folder) && contents()).toContain(content));
@@ -421,6 +425,17 @@ describe('what leaves a window', () => {
     await eventually(() =>
       expect(notify.mock.calls).toEqual([[{ title: 'key.p12', body }], [{ title: 'key (1).p12', body }]]),
     );
+  });
+
+  it('names a made file that could not be saved', async () => {
+    const notify = vi.spyOn(desktop, 'createNotification');
+    notify.mockClear();
+    const downloads = join(machine.home, 'Downloads');
+    rmSync(downloads, { recursive: true, force: true });
+    writeFileSync(downloads, 'No folder');
+    await save('lost');
+    await eventually(() => expect(notify.mock.calls).toEqual([[{ title: 'Not saved', body: 'key.p12' }]]));
+    rmSync(downloads);
   });
 });
 
