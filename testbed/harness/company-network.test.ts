@@ -1,17 +1,21 @@
-import { readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import * as asn1js from 'asn1js';
+import { type Extension, id_NameConstraints } from 'pkijs';
+import { afterAll, beforeAll, describe, expect, it, type TestContext, vi } from 'vitest';
 import type { Configuration } from '../../common/configuration';
+import { encryptPassword } from '../../main/core/config/proxy-password';
 import { startWorld } from '../world';
-import { type ForwardProxy, startForwardProxy } from '../world/forward-proxy';
+import { extension } from '../world/authority/authorities';
+import { type ForwardProxy, type ProxyOptions, startForwardProxy } from '../world/forward-proxy';
 import { logIn, type Newcomer, setUpKeyStore, signFile, signIn, welcomeNewcomer } from './newcomer';
 import { until } from './until';
 
 /**
- * The built program in a company's network: a script with its own address at the top names the proxy, which alone
- * knows the web service, and the company's own authority stands in the system's store.
+ * The built program in a company's network: the proxy alone knows the web service, and the company's own authority,
+ * which certifies only for a part of all names, stands in the system's store.
  */
 
 vi.setConfig({ testTimeout: 180_000, hookTimeout: 90_000 });
@@ -22,41 +26,56 @@ const SERVICE = 'keyward.invalid';
 
 let newcomer: Newcomer;
 let proxy: ForwardProxy;
-const settings = createServer((_, answer) => {
+/** It keeps its own address at the top. */
+const script = createServer((_, answer) => {
   answer.end(`
     var address = myIpAddress();
     function FindProxyForURL(url, host) {
       return isResolvable(address) ? "PROXY 127.0.0.1:${proxy.port}" : "DIRECT";
     }`);
 });
+const scriptPort = () => (script.address() as AddressInfo).port;
 
-beforeAll(async () => {
+/** Every name but those of a neighbour, with the default of the limits written out. */
+function nameConstraints(): Extension {
+  const implicit = (tagNumber: number, text: string) =>
+    new asn1js.Primitive({ idBlock: { tagClass: 3, tagNumber }, valueHex: Buffer.from(text) });
+  const subtree = new asn1js.Sequence({ value: [implicit(2, 'neighbour.example'), implicit(0, '\0')] });
+  const excluded = new asn1js.Constructed({ idBlock: { tagClass: 3, tagNumber: 1 }, value: [subtree] });
+  return extension(id_NameConstraints, new asn1js.Sequence({ value: [excluded] }), true);
+}
+
+/** @param setUp gives the computer its proxy settings */
+async function joinCompany(options: ProxyOptions, setUp: (home: string) => void): Promise<void> {
   newcomer = await welcomeNewcomer(async ({ home }) => {
-    const world = await startWorld({ folder: join(home, 'world'), name: SERVICE });
+    const rootExtensions = [nameConstraints()];
+    const world = await startWorld({ folder: join(home, 'world'), name: SERVICE, rootExtensions });
     world.state.authConfigs[0]!.clientAuthHost = SERVICE;
-    proxy = await startForwardProxy({ ports: { 443: world.tlsPort } });
-    await new Promise<void>((resolve) => settings.listen(0, '127.0.0.1', resolve));
-    process.env.auto_proxy = `http://127.0.0.1:${(settings.address() as AddressInfo).port}/proxy.pac`;
+    proxy = await startForwardProxy({ ...options, ports: { 443: world.tlsPort } });
     process.env.SSL_CERT_FILE = world.caFile;
     delete process.env.NODE_EXTRA_CA_CERTS;
+    setUp(home);
     return world;
   });
-});
-afterAll(async () => {
+}
+
+beforeAll(() => new Promise<void>((resolve) => script.listen(0, '127.0.0.1', resolve)));
+afterAll(() => void script.close());
+
+async function leaveCompany(): Promise<void> {
   await newcomer?.stop();
   proxy?.close();
-  settings.close();
-});
+  vi.unstubAllEnvs();
+}
 
-it('signs the user in, and his certificate arrives', async ({ onTestFailed }) => {
+async function getCertificate({ onTestFailed }: TestContext): Promise<void> {
   onTestFailed(() => console.log(newcomer.program.output().slice(-10_000)));
   await setUpKeyStore(newcomer);
   await signIn(newcomer, 'mara');
   await newcomer.user.openKeyStore();
   await newcomer.user.sees(OWNER);
   expect(proxy.requests).toContain(`CONNECT ${SERVICE}:443`);
-});
-
+}
 /** What the program knows of the web service has expired, and its checks are due: as after weeks without it. */
 function letWeeksPass(home: string): void {
   const file = join(home, '.halvern-keyward/config.json');
@@ -68,29 +87,67 @@ function letWeeksPass(home: string): void {
   writeFileSync(file, JSON.stringify(config));
 }
 
-it.each(['down', 'silent'] as const)(
-  'weeks later, with the network %s, he has his keys and his name, and all goes on by itself',
-  async (network) => {
-    const { machine, world } = newcomer;
-    await newcomer.restart(() => {
-      letWeeksPass(machine.home);
-      proxy.network = network;
-    });
-    const { user } = newcomer;
-    await user.sees('Halvern Vaultline');
-    await user.press('Menu');
-    await user.sees(OWNER);
-    await user.page.keyboard.press('Escape');
-    await user.openKeyStore();
-    await logIn(newcomer);
-    await signFile(newcomer, OWNER);
+describe('where the settings name a script', () => {
+  beforeAll(() =>
+    joinCompany({}, () => vi.stubEnv('auto_proxy', `http://127.0.0.1:${scriptPort()}/proxy.pac`)),
+  );
+  afterAll(leaveCompany);
 
-    const earlier = world.calls.length;
-    proxy.network = 'up';
-    await until(() =>
-      expect(world.calls.slice(earlier).map(({ path }) => path)).toContain(
-        '/api/v1/cert-profile?status=ACTIVE',
-      ),
-    );
-  },
-);
+  it('signs the user in, and his certificate arrives', getCertificate);
+
+  it.each(['down', 'silent'] as const)(
+    'weeks later, with the network %s, he has his keys and his name, and all goes on by itself',
+    async (network) => {
+      const { machine, world } = newcomer;
+      await newcomer.restart(() => {
+        letWeeksPass(machine.home);
+        proxy.network = network;
+      });
+      const { user } = newcomer;
+      await user.sees('Halvern Vaultline');
+      await user.press('Menu');
+      await user.sees(OWNER);
+      await user.page.keyboard.press('Escape');
+      await user.openKeyStore();
+      await logIn(newcomer);
+      await signFile(newcomer, OWNER);
+
+      const earlier = world.calls.length;
+      proxy.network = 'up';
+      await until(() =>
+        expect(world.calls.slice(earlier).map(({ path }) => path)).toContain(
+          '/api/v1/cert-profile?status=ACTIVE',
+        ),
+      );
+    },
+  );
+});
+
+describe('where the settings name a proxy that wants a log-in, and the network announces a script', () => {
+  /** Has the program find the script as name servers that know "wpad" would. */
+  const knowScript = `
+    import net from 'node:net';
+    import { syncBuiltinESMExports } from 'node:module';
+    const { connect } = net;
+    net.connect = (to, ...rest) =>
+      connect(to.host === 'wpad' ? { ...to, host: '127.0.0.1', port: process.env.SCRIPT_PORT } : to, ...rest);
+    syncBuiltinESMExports();`;
+
+  beforeAll(() =>
+    joinCompany({ login: 'mara:office-1234' }, (home) => {
+      vi.stubEnv('auto_proxy', 'detect');
+      vi.stubEnv('https_proxy', `http://127.0.0.1:${proxy.port}`);
+      vi.stubEnv('SCRIPT_PORT', String(scriptPort()));
+      vi.stubEnv('NODE_OPTIONS', `--import data:text/javascript,${encodeURIComponent(knowScript)}`);
+      const authInfo = { type: 'basic', userName: 'mara', password: 'office-1234', passKey: 'exported' };
+      const password = encryptPassword(authInfo, authInfo.passKey);
+      const proxySettings = { type: 'system', authInfo: { ...authInfo, password } };
+      const folder = join(home, '.halvern-keyward');
+      mkdirSync(folder, { recursive: true });
+      writeFileSync(join(folder, 'extra-conf.json'), JSON.stringify({ setting: { proxySettings } }));
+    }),
+  );
+  afterAll(leaveCompany);
+
+  it('signs the user in, and his certificate arrives', getCertificate);
+});

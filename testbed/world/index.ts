@@ -30,6 +30,8 @@ export interface WorldOptions {
   tlsPort?: number;
   /** Under this name it is reached by TLS on the usual port, by those whose proxy knows the way. */
   name?: string;
+  /** What its root certificate says beside the usual. */
+  rootExtensions?: pkijs.Extension[];
 }
 
 export interface RunningWorld extends World {
@@ -51,6 +53,7 @@ export async function startWorld({
   port = 0,
   tlsPort = 0,
   name,
+  rootExtensions,
 }: WorldOptions): Promise<RunningWorld> {
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   const plain = createServer();
@@ -60,7 +63,7 @@ export async function startWorld({
     const file = new StateFile(folder);
     const state: State = file.load() ?? { ...structuredClone(exampleAccount), profiles: [] };
     const save = () => file.save(state);
-    const authorities = new Authorities(address, state.authorities, save);
+    const authorities = new Authorities(address, state.authorities, save, rootExtensions);
     // Not by the file's absence: it is there as soon as the first authority has a key.
     if (state.profiles.length === 0) {
       state.profiles = exampleProfiles(await exampleScripts(authorities));

@@ -57,6 +57,8 @@ export class Authorities {
     private readonly address: string,
     private readonly stored: State['authorities'],
     private readonly save: () => void,
+    /** What the root says beside the usual. */
+    private readonly rootExtensions: pkijs.Extension[] = [],
   ) {}
 
   get(id: AuthorityId): Promise<Authority> {
@@ -136,6 +138,7 @@ export class Authorities {
       certificate.extensions = [
         ...contents.extensions,
         ...keyExtensions(publicKey, keyIdentifier(publicKey)),
+        ...this.rootExtensions,
       ];
       certificate = await sign(certificate, keys.privateKey);
     } else {
