@@ -143,6 +143,13 @@ describe.each([
     expect([token.loginUser, listedWithLogin.at(-1)]).toEqual([UserType.USER, true]);
   });
 
+  it('lets the user in after a new administrator PIN was refused', async () => {
+    const refusal = new Pkcs11Error(CKR.PIN_INVALID, 'C_SetPIN');
+    vi.spyOn(token.crypto!.session, 'setPinAsync').mockRejectedValueOnce(refusal);
+    expect((await token.changePIN(SO_PIN, NEW_PIN, UserType.SO)).success).toBe(false);
+    expect(await token.login(UserType.USER, PIN)).toEqual(succeeded);
+  });
+
   it('changes the administrator PIN of a logged-in administrator, who must know the old one', async () => {
     await token.login(UserType.SO, SO_PIN);
     expect((await token.changePIN(WRONG_PIN, NEW_PIN, UserType.SO)).success).toBe(false);

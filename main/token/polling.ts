@@ -219,7 +219,11 @@ export async function checkLoginSessions(manager: TokenManager): Promise<CheckRe
   const events: TokenEvent[] = [];
   const now = Date.now();
   for (const token of manager.tokens.values()) {
-    const { loginSessionExpiration, loginSessionValidity, loginUser, tokenInfo } = token;
+    const { loginSessionValidity, loginUser, tokenInfo } = token;
+    // A clock that was set back must not prolong it.
+    const latest = now + loginSessionValidity * 1000;
+    const loginSessionExpiration = Math.min(token.loginSessionExpiration, latest);
+    token.loginSessionExpiration = loginSessionExpiration;
     const isNeeded = token.loginHolders > 0 || isWorking(token);
     if (loginSessionExpiration === 0 || loginSessionExpiration >= now || isNeeded) continue;
     log.info(`checkLoginSessions():${token.id}:The session of ${UserType[loginUser]} has run out`);

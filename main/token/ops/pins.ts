@@ -50,7 +50,11 @@ export async function changePIN(
     try {
       await crypto.session.setPinAsync(pin, newpin);
     } catch (error) {
-      if (!(await isPinChanged(token, userType, pin, newpin))) throw error;
+      if (!(await isPinChanged(token, userType, pin, newpin))) {
+        // Beside the administrator nobody sees the user's keys or can log in.
+        if (token.loginUser === UserType.SO) await token.logout(UserType.SO);
+        throw error;
+      }
     }
     await token.logout(userType);
     sendUpdate();
