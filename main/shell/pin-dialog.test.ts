@@ -149,3 +149,30 @@ it('A locked PIN opens no window for a check, and everybody learns what helps', 
   window.close();
   expect(await login).toEqual(locked);
 });
+
+it('The last try of a PIN belongs to windows that the user opens himself, and the others say so', async () => {
+  const wrong = 'wrong-5678';
+  for (let tries = 1; tries <= 7; tries++) await manager.login('ETOKEN-0', UserType.USER, wrong);
+  const lastTry = expect.stringMatching(/^Only one try is left for the PIN of "Card A"\. .*"Login token"\.$/);
+  const logins = [ask({ kind: 'client' }), ask({ kind: 'client' })];
+  const window = await nextWindow();
+  type(window, wrong);
+  await vi.waitFor(() => expect(window.sent).toHaveLength(1));
+  // Another call of the page tries one beside the window.
+  await manager
+    .getToken('ETOKEN-0')
+    .login(UserType.USER, wrong)
+    .catch(() => undefined);
+  for (let word = 0; word < 3; word++) {
+    type(window, wrong);
+    await vi.waitFor(() => expect(window.loads).toHaveLength(word + 2));
+    expect(window.loads.at(-1)).toMatchObject({ lockedMsg: lastTry });
+  }
+  window.close();
+  expect(await logins[0]).toEqual({ success: false, error: lastTry });
+  expect((await logins[1])!.success).toBe(false);
+
+  const own = ask({ kind: 'user' });
+  type(await nextWindow(), PIN);
+  expect(await own).toEqual({ success: true, error: '' });
+});

@@ -5,7 +5,7 @@ import { canResetPin } from '../../common/token';
 import type { Unchecked } from '../../common/unchecked';
 import { CKF, CKR } from '../../platform/cryptoki/constants';
 import { Pkcs11Error } from '../../platform/cryptoki/error';
-import { isBusy } from '../../platform/cryptoki/running-calls';
+import { isBusy, waitForCalls } from '../../platform/cryptoki/running-calls';
 import type { Session } from '../../platform/cryptoki/session';
 import { desktop } from '../../platform/desktop';
 import type { DesktopWindow } from '../../platform/desktop/types';
@@ -55,6 +55,8 @@ export class PINDialog {
   private lastAnswerMs = performance.now();
   /** Not every token says it in its flags. */
   private wasFoundLocked = false;
+  private readonly caller = currentCaller();
+  private infoMsg = '';
 
   private constructor(
     private readonly session: Session<Slot>,
@@ -83,17 +85,21 @@ export class PINDialog {
   }
 
   private async login(): Promise<boolean> {
-    const caller = currentCaller();
+    const { caller } = this;
     const token = tokenOfSlot(this.session.slot);
+    await waitForCalls(token.lib);
     if (caller.gone?.aborted || this.wasRefused(token, caller)) return true;
     assertSameCard(token);
     // Since the token was loaded, wrong PINs may have locked it.
     this.token.update();
     if (caller.kind === 'schedule' && this.isLocked) throw new Error(this.lockedText);
     const { label, manufacturerID } = this.token;
-    const infoMsg = PINDialog.info?.caller === caller ? PINDialog.info.text : '';
-    if (infoMsg) PINDialog.clearInfoMsg();
-    log.debug(`login():${JSON.stringify({ label, manufacturerID, tokenId: this.tokenId, infoMsg })}`);
+    if (PINDialog.info?.caller === caller) {
+      this.infoMsg = PINDialog.info.text;
+      PINDialog.clearInfoMsg();
+    }
+    const { tokenId, infoMsg } = this;
+    log.debug(`login():${JSON.stringify({ label, manufacturerID, tokenId, infoMsg })}`);
 
     const { showDevToolsOnPinPad } = AppContext.getInstance();
     const window = desktop().openWindow({
@@ -118,23 +124,28 @@ export class PINDialog {
         resolve();
       });
     });
-    await window.load({
-      target: 'pinpad',
-      locale: ConfigManager.getInstance().getConfig().setting.locale,
-      tokenId: this.tokenId,
-      tokenLabel: label,
-      manufacturerID,
-      tokenState: String(this.pinFlags),
-      lockedMsg: this.lockedText,
-      infoMsg,
-    });
+    await this.load(window);
     if (!window.isDestroyed) window.focus();
     await closed;
     if (this.failure) throw this.failure;
     if (this.loginSuccess) return false;
     if (!caller.gone?.aborted) PINDialog.refusals.set(token.hash, latestTurn());
-    if (this.isLocked) throw new Error(this.lockedText);
+    if (this.isLocked || this.isSpared) throw new Error(this.lockedText);
     return true;
+  }
+
+  private load(window: DesktopWindow): Promise<void> {
+    const { label, manufacturerID } = this.token;
+    return window.load({
+      target: 'pinpad',
+      locale: ConfigManager.getInstance().getConfig().setting.locale,
+      tokenId: this.tokenId,
+      tokenLabel: label,
+      manufacturerID,
+      tokenState: String(this.isSpared ? this.pinFlags | CKF.USER_PIN_LOCKED : this.pinFlags),
+      lockedMsg: this.lockedText,
+      infoMsg: this.infoMsg,
+    });
   }
 
   /** Whoever refuses once has refused all that had come by then, but for what he asked for himself. */
@@ -168,9 +179,18 @@ export class PINDialog {
     return this.wasFoundLocked || (this.pinFlags & CKF.USER_PIN_LOCKED) !== 0;
   }
 
+  /**
+   * A page can have the window opened while the user writes, and each word would count as a PIN. So the last try belongs
+   * to windows that he opens himself.
+   */
+  private get isSpared(): boolean {
+    return this.caller.kind === 'client' && !this.isLocked && (this.pinFlags & CKF.USER_PIN_FINAL_TRY) !== 0;
+  }
+
   /** Says what helps, where the program can do it. */
   private get lockedText(): string {
     const { label } = this.token;
+    if (this.isSpared) return t('error.pin-last-try', { label });
     return t(canResetPin(this.tokenId) ? 'error.pin-locked' : 'error.ckr.pin-locked', { label });
   }
 
@@ -207,6 +227,10 @@ export class PINDialog {
       return;
     }
     const token = tokenOfSlot(this.session.slot);
+    // Others may have tried meanwhile.
+    await waitForCalls(token.lib);
+    this.refreshFlags();
+    if (this.isSpared) return this.load(window);
     try {
       const { success, error } = await token.login(this.userType, pin, true);
       // A token that another caller has logged in meanwhile is what this window was opened for.
@@ -216,8 +240,10 @@ export class PINDialog {
         log.info(`answer():login failed: ${Misc.getErrMsg(error)}`);
         this.refreshFlags();
         if (error instanceof Pkcs11Error && error.code === CKR.PIN_LOCKED) this.wasFoundLocked = true;
-        if (isPinRefusal(error)) window.send('recvpin', failureText(error), this.pinFlags);
-        else {
+        if (isPinRefusal(error)) {
+          if (this.isSpared) await this.load(window);
+          else window.send('recvpin', failureText(error), this.pinFlags);
+        } else {
           this.failure = error;
           window.close();
           // A token that wants a new PIN first is offered one.
