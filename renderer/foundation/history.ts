@@ -9,7 +9,7 @@ export const windowHistory: NavigationHistory = {
   get location() {
     return window.location;
   },
-  /** A path that no page has changes nothing: the group entry of the tokens has one outside a token's page. */
+  /** A path that no page has changes nothing. */
   push(path) {
     const { pathname, search } = new URL(path, window.location.href);
     if (!findRoute(pathname)) return;

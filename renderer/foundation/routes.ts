@@ -19,9 +19,6 @@ export const ROUTES = [
   ContextPath.USER,
 ] as const;
 
-/** Stands in the path of a token's page in place of its id after a click on the navigation's entry of all tokens. */
-export const TOKEN_GROUP = 'token-parent';
-
 export type Route = (typeof ROUTES)[number];
 
 /** What a page gets from its path; empty where its route has no such part. */

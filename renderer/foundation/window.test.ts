@@ -121,13 +121,9 @@ describe('a window', () => {
 
   it('goes only to paths that have a page', async () => {
     await open();
-    await window.page.evaluate(() => app.navi('token-parent'));
+    await window.page.evaluate(() => app.navi('/elsewhere'));
     await window.page.evaluate(() => app.navi('/tokens/etoken/ETOKEN-0'));
     await window.expectTexts('h1', 'token etoken ETOKEN-0');
-    // Beside a token's page, the entry of all tokens stands in the place of the token's id.
-    await window.page.evaluate(() => app.navi('token-parent'));
-    await window.expectTexts('h1', 'token etoken token-parent');
-    await window.page.goBack();
     await window.page.goBack();
     await window.expectTexts('h1', 'dashboard');
   });

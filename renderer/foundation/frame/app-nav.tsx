@@ -10,30 +10,23 @@ import { useTranslation } from 'react-i18next';
 import appIcon from '../../../assets/icons/keyward.svg';
 import { ContextPath } from '../../../common/context-path';
 import { type NavItem, Navigation, type NavigationHistory } from '../../kit';
-import { AppContext } from '../app-context';
+import { AppContext, ContextType } from '../app-context';
 import { useContextPath, windowHistory } from '../history';
-import { ADVANCED_PAGES, NAVI_I18N_MAP, type Pages, type Route, TOKEN_GROUP } from '../routes';
+import { ADVANCED_PAGES, NAVI_I18N_MAP, type Pages, type Route } from '../routes';
 
 /** So many clicks on the application's icon bring up what only support needs. */
 const CLICKS_FOR_SUPPORT = 5;
 
-const history: NavigationHistory = {
-  get location() {
-    return windowHistory.location;
-  },
-  /** The entry of all tokens opens its group. It is a path only beside the page of a token, which then stays. */
-  push(path) {
-    const isOnToken = windowHistory.location.pathname.startsWith(`${ContextPath.TOKENS}/`);
-    if (path !== TOKEN_GROUP || isOnToken) windowHistory.push(path);
-  },
-};
+/** The entry of all tokens has no page of its own. */
+const TOKEN_GROUP = 'token-parent';
 
 /** The side navigation of the main window. */
 export function AppNav({ pages }: { pages: Pages }) {
   const { t } = useTranslation();
-  const { tokens, config, userInfos } = useContext(AppContext);
+  const { tokens, config, userInfos, loadContexts } = useContext(AppContext);
   const [clicks, setClicks] = useState(0);
-  const isSigningIn = useContextPath() === ContextPath.SIGN_IN;
+  const path = useContextPath();
+  const isSigningIn = path === ContextPath.SIGN_IN;
   const isAdvanced = config?.setting.diagnosis ?? false;
   const isForSupport = clicks >= CLICKS_FOR_SUPPORT;
   const hasUser = userInfos.length > 0;
@@ -70,6 +63,14 @@ export function AppNav({ pages }: { pages: Pages }) {
     ];
   }, [t, pages, tokens, hasUser, isSigningIn, isAdvanced, isForSupport]);
 
+  const history: NavigationHistory = {
+    location: windowHistory.location,
+    push(next) {
+      if (next !== TOKEN_GROUP) windowHistory.push(next);
+      // The page of a token shows it anew.
+      else if (path.startsWith(`${ContextPath.TOKENS}/`)) void loadContexts(ContextType.TOKEN);
+    },
+  };
   const header = {
     appIcon: (
       // biome-ignore lint/a11y/useKeyWithClickEvents: nothing that a user needs is behind it.

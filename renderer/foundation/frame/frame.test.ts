@@ -48,9 +48,8 @@ describe('the navigation', () => {
     await choose('Work card');
     await expectPath('/tokens/etoken/ETOKEN-0');
     expect(await window.textsOf('.breadcrumbs')).toEqual(['Tokens / Etoken / ETOKEN 0']);
-    // The page knows by this path that it is to stay on its token.
     await choose('Tokens');
-    await expectPath('/tokens/etoken/token-parent');
+    expect(await path()).toBe('/tokens/etoken/ETOKEN-0');
   });
 
   it('opens the tokens beside any other page without leaving it', async () => {

@@ -8,6 +8,21 @@ const CKF_USER_PIN_TO_BE_CHANGED = 0x80000;
 
 /** A token as the screens work with it. */
 export class TokenDto extends recordClass<TokenRecord>() {
+  /**
+   * The same one in another list. Cards move up when one before them is pulled out. Elsewhere an initialisation changes the
+   * serial number.
+   */
+  findIn(tokens: readonly TokenDto[]): TokenDto | undefined {
+    const { id, keyStoreId, removable, tokenInfo } = this;
+    const alike = tokens.filter(
+      (each) =>
+        each.keyStoreId === keyStoreId &&
+        (removable ? each.tokenInfo.serialNumber === tokenInfo.serialNumber : each.id === id),
+    );
+    // Some cards have no serial number.
+    return alike.find((each) => each.id === id) ?? alike[0];
+  }
+
   isQRE(): boolean {
     return this.id.includes(KeyStoreIds.PWK);
   }

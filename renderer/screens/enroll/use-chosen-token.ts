@@ -11,12 +11,6 @@ export function useChosenToken(
   const [chosen, setChosen] = useState<TokenDto>();
   if (!chosen && allowed.length === 1) setChosen(allowed[0]);
   // Anew each time: a login changes the tokens, but not the choice.
-  const token = chosen && allowed.find((each) => isSame(each, chosen));
+  const token = chosen?.findIn(allowed);
   return [token, (tokenId) => setChosen(allowed.find(({ id }) => id === tokenId))];
-}
-
-/** Cards move up when one before them is pulled out. Elsewhere an initialisation changes the serial number. */
-function isSame(one: TokenDto, other: TokenDto): boolean {
-  if (one.keyStoreId !== other.keyStoreId) return false;
-  return one.removable ? one.tokenInfo.serialNumber === other.tokenInfo.serialNumber : one.id === other.id;
 }

@@ -6,7 +6,7 @@ import type { TokenDto } from '../../foundation/records/token-dto';
 export interface TokenDialogProps {
   token: TokenDto;
   onClose(): void;
-  /** Has the page load its data anew, once the dialog has closed. */
+  /** Has the page load its data anew. */
   reload(): void;
 }
 
@@ -17,7 +17,7 @@ export interface CertDialogProps extends TokenDialogProps {
 export type DrawDialog = (frame: TokenDialogProps) => ReactNode;
 
 /**
- * Opens a dialog of the token page. From its first request to the main process until it has closed, the page stays
- * as it is: what the dialog shows by then, such as a new management key, may exist nowhere else.
+ * Opens a dialog of the token page. Whatever becomes of the token, only the user closes it: what it shows, such as a new
+ * management key, may exist nowhere else.
  */
 export type ShowDialog = (draw: DrawDialog) => void;

@@ -24,8 +24,8 @@ beforeEach(() => {
   Object.assign(window.answers, answers);
 });
 
-async function open(token: TokenRecord, sign = '.table-page'): Promise<void> {
-  window.answers.token = { tokens: [token] };
+async function open(token: TokenRecord, sign = '.table-page', others: TokenRecord[] = []): Promise<void> {
+  window.answers.token = { tokens: [...others, token] };
   await page.goto(`${window.origin}/tokens/${token.keyStorePath}/${token.id}`);
   await page.waitForSelector(sign);
   window.requests.length = 0;
@@ -334,6 +334,40 @@ describe('a certificate in the table', () => {
   });
 });
 
+it('shows the token that is chosen after a dialog of another one', async () => {
+  await open(unlocked, '.table-page', [card]);
+  await chooseInRow('Alice Example', 'Certificate status');
+  await press('Cancel', '.hkw-modal-footer');
+  // The dialog's last words.
+  await soon(() => expect(window.asked('Window EndCheck')).toHaveLength(1));
+  await press('Work card', '.kit-nav');
+  await window.expectTexts('h1', 'Work card');
+  await window.expectTexts(NAMES, 'Alice on card');
+});
+
+describe('"Back" from the dashboard', () => {
+  const goBackTo = async (heading: string) => {
+    await press('Dashboard', '.kit-nav');
+    await page.waitForSelector('.dashboard');
+    await page.goBack();
+    await window.expectTexts('h1', heading);
+  };
+
+  it('leads to the token that was open, also after a click on all tokens', async () => {
+    await open(card);
+    await press('Tokens', '.kit-nav');
+    await goBackTo('Work card');
+  });
+
+  it('stays there when the token is gone', async () => {
+    await open(card);
+    window.answers.token = { tokens: [] };
+    await window.tell('TokenManager', { type: 'Token', event: 'Update', tokens: [] });
+    await window.expectTexts('.kit-nav-sub');
+    await goBackTo('Dashboard');
+  });
+});
+
 it('opens a dialog again that still fades', async () => {
   await open(unlocked);
   await chooseInRow('Alice Example', 'Delete');
@@ -365,6 +399,17 @@ describe('while its page is open, a token', () => {
     await window.tell('TokenManager', plugged('removed', 'Work card'));
     await page.waitForSelector('.dashboard');
     expect(await path()).toBe('/dashboard');
+  });
+
+  it('whose card moves up, as one before it is pulled out, stays open', async () => {
+    const named = (label: string) => ({ ...card.tokenInfo, label, serialNumber: label });
+    const second = { ...card, tokenInfo: named('Second') };
+    await open({ ...second, id: 'ETOKEN-1' }, '.table-page', [{ ...card, tokenInfo: named('First') }]);
+    window.answers.token = { tokens: [second] };
+    await window.tell('TokenManager', plugged('removed', 'First'));
+    await window.expectTexts(NAMES, 'Alice on card');
+    await window.expectTexts('h1', 'Second');
+    expect(await path()).toBe('/tokens/etoken/ETOKEN-0');
   });
 
   it.each([
@@ -418,13 +463,15 @@ describe('while its page is open, a token', () => {
     expect(window.asked('deleteCert')[0]!.card).toEqual({ tokenId: card.id, serialNumber });
   });
 
-  it('that changes loads anew and closes a dialog that holds nothing yet', async () => {
+  it('that changes shows its new certificates behind an open dialog', async () => {
     await open(unlocked);
-    await chooseInRow('Alice Example', 'Delete');
-    await page.waitForSelector('.hkw-modal');
+    await chooseInRow('Alice Example', 'Certificate status');
+    window.answers.certificate = { certificates: exampleCertificates.slice(0, 1) };
     await window.tell('TokenManager', update);
-    await soon(async () => expect(await page.$('.hkw-modal')).toBeNull());
-    await window.expectTexts(NAMES, 'Alice Example', 'Alice Example (old)', 'Halvern Example CA');
+    await window.expectTexts(NAMES, 'Alice Example');
+    expect(await page.$('.hkw-modal')).not.toBeNull();
+    // Its servers can take longer than the next news.
+    expect(window.asked('TokenCommand GetCertStatus')).toHaveLength(1);
   });
 
   it.each([
@@ -453,7 +500,6 @@ describe('while its page is open, a token', () => {
       await window.tell('TokenManager', update);
       await soon(() => expect(window.asked('token').length).toBeGreaterThan(2));
       expect(await showsKey()).toBe(true);
-      expect(window.asked('certificate')).toEqual([]);
       await press('Close', '.hkw-modal-footer');
       await soon(async () => expect(await page.$('.hkw-modal')).toBeNull());
       await page.waitForSelector(next);

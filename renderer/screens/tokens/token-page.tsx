@@ -1,15 +1,25 @@
-import { Fragment, useContext, useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
+import {
+  type ReactNode,
+  useContext,
+  useEffect,
+  useEffectEvent,
+  useMemo,
+  useReducer,
+  useRef,
+  useState,
+} from 'react';
 import { ContextPath } from '../../../common/context-path';
 import { AppContext } from '../../foundation/app-context';
-import { IPCContext, type IPCInvoke, invokeFor, useIPCMessage } from '../../foundation/ipc-context';
+import { IPCContext, invokeFor, useIPCMessage } from '../../foundation/ipc-context';
 import { Misc } from '../../foundation/misc';
 import type { TokenDto } from '../../foundation/records/token-dto';
-import { type PageProps, TOKEN_GROUP } from '../../foundation/routes';
+import type { PageProps } from '../../foundation/routes';
+import { getPostActionMap, type RunEntry } from '../../foundation/scripts/post-action-runs';
 import { useKeptFocus } from '../../foundation/use-kept-focus';
 import { useLatest } from '../../foundation/use-latest';
 import { useScreenTools } from '../../foundation/use-screen-tools';
 import { HKWSpinner } from '../../foundation/widgets';
-import type { DrawDialog, TokenDialogProps } from './dialog-props';
+import type { DrawDialog } from './dialog-props';
 import { HVLTokenUX } from './hvl-token-view';
 import { type CertificateData, loadCertificateData } from './load-certificates';
 import { QRETokenUX } from './qre-token-view';
@@ -17,112 +27,98 @@ import { BaseTokenUX, type TokenUXProps } from './token-view';
 
 interface Shown extends CertificateData {
   token: TokenDto;
+  failedScripts: ReadonlyMap<string, RunEntry[]>;
+}
+
+interface OpenDialog {
+  draw: DrawDialog;
+  /** The one it was opened for. */
+  token: TokenDto;
+  number: number;
 }
 
 /** The page of one token. It loads anew whenever the tokens change, and closes with a token that is pulled out. */
 export default function Certificates({ id }: PageProps) {
   const { tokens, navi } = useContext(AppContext);
-  const { ipcInvoke, ipcMsg } = useContext(IPCContext);
   const { client, t, pushToast } = useScreenTools();
   const [shown, setShown] = useState<Shown>();
-  const [isLoading, setLoading] = useState(false);
-  const [isRemoved, setRemoved] = useState(false);
-  const [reloads, setReloads] = useState(0);
-  const [drawDialog, setDrawDialog] = useState<DrawDialog>();
-  /** The user works in the open dialog, or it asked the main process for something: only the user closes it. */
-  const [isDialogKept, setDialogKept] = useState(false);
-
-  const tokenId = useRef(id);
+  const [dialog, setDialog] = useState<OpenDialog>();
+  const [removedId, setRemovedId] = useState('');
+  const [reloads, reload] = useReducer((count: number) => count + 1, 0);
+  /** The token that is shown, or will be once its data are there. */
+  const chosen = useRef<TokenDto>(undefined);
   const beginLoad = useLatest();
-  const keepFocus = useKeptFocus(isLoading);
+  const isShown = shown?.token.id === id;
+  useKeptFocus(!isShown);
+
   const load = useEffectEvent(async () => {
-    // A click on the navigation's entry of all tokens leaves the page where it is.
-    if (id !== TOKEN_GROUP) tokenId.current = id;
-    const token = tokens.find((candidate) => candidate.id === tokenId.current);
+    const last = chosen.current?.id === id ? chosen.current : undefined;
+    const token = last?.findIn(tokens) ?? tokens.find((candidate) => candidate.id === id);
+    if (token && token.id !== id) return navi(`${ContextPath.TOKENS}/${token.path}/${token.id}`);
     // What is shown stays, and what is being loaded still comes.
-    if (!token) return;
-    keepFocus();
-    setDrawDialog(undefined);
-    setLoading(true);
+    if (!token) return last ? undefined : navi(ContextPath.DASHBOARD);
+    chosen.current = token;
     const isLatest = beginLoad();
-    const data = await loadCertificateData(token.id, client);
+    const report = (error: unknown) =>
+      pushToast({ type: 'Error', title: t('error.internal-err'), message: Misc.getErrMsg(error) });
+    const [data, failedScripts] = await Promise.all([
+      loadCertificateData(token.id, client),
+      token.isQRE() ? undefined : getPostActionMap(token.id).catch(report),
+    ]);
     if (!isLatest()) return;
     // The signing agent's page has a button to try again.
-    if (data.failure && token.isQRE()) {
-      const message = Misc.getErrMsg(data.failure);
-      pushToast({ type: 'Error', title: t('error.internal-err'), message });
-    }
-    setShown({ token, ...data });
-    setLoading(false);
+    if (data.failure && token.isQRE()) report(data.failure);
+    setShown({ token, ...data, failedScripts: failedScripts ?? new Map() });
   });
-  const occasion = useMemo(() => ({ tokens, id, reloads }), [tokens, id, reloads]);
-  const lastOccasion = useRef<typeof occasion>(undefined);
-  useEffect(() => {
-    if (isDialogKept || lastOccasion.current === occasion) return;
-    lastOccasion.current = occasion;
-    void load();
-  }, [isDialogKept, occasion]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each of them is an occasion to load.
+  useEffect(() => void load(), [tokens, id, reloads]);
 
   useIPCMessage(({ from, parameter }) => {
-    if (from !== 'TokenManager' || !shown?.token.isHwToken()) return;
-    const { label } = shown.token.tokenInfo;
+    if (from !== 'TokenManager' || !chosen.current?.isHwToken()) return;
+    const { label } = chosen.current.tokenInfo;
     const events = parameter.tokens.flatMap(({ tokenLabel, event }) => (tokenLabel === label ? event : []));
-    if (events.includes('removed')) setRemoved(true);
+    if (events.includes('removed')) setRemovedId(id);
     // It can be back before the dialog has closed.
-    else if (events.includes('inserted')) setRemoved(false);
+    else if (events.includes('inserted')) setRemovedId('');
   });
   useEffect(() => {
-    if (isRemoved && !isDialogKept) navi(ContextPath.DASHBOARD);
-  }, [isRemoved, isDialogKept, navi]);
+    if (removedId === id && !dialog) navi(ContextPath.DASHBOARD);
+  }, [removedId, id, dialog, navi]);
 
-  const token = shown?.token;
-  const tokenInvoke = useMemo(() => (token ? invokeFor(ipcInvoke, token) : ipcInvoke), [ipcInvoke, token]);
-  const tokenContext = useMemo(() => ({ ipcInvoke: tokenInvoke, ipcMsg }), [tokenInvoke, ipcMsg]);
-  const dialogContext = useMemo(() => {
-    const invokeAndKeep: IPCInvoke = (message) => {
-      setDialogKept(true);
-      return tokenInvoke(message);
-    };
-    return { ipcInvoke: invokeAndKeep, ipcMsg };
-  }, [tokenInvoke, ipcMsg]);
-
-  const dialogCount = useRef(0);
-  const showDialog = (draw: DrawDialog) => {
-    // The one before may still fade. Even if it is of the same kind, this one must be new.
-    const number = ++dialogCount.current;
-    setDrawDialog(() => (frame: TokenDialogProps) => <Fragment key={number}>{draw(frame)}</Fragment>);
-  };
-
-  const reload = () => setReloads((count) => count + 1);
-  if (isLoading) return <HKWSpinner />;
-  if (!shown) return null;
-  const closeDialog = () => {
-    setDrawDialog(undefined);
-    setDialogKept(false);
-  };
   return (
     <>
-      <IPCContext value={tokenContext}>
-        <TokenUX
-          token={shown.token}
-          allCerts={shown.certs}
-          certTableRows={shown.rows}
-          showDialog={showDialog}
-          reload={reload}
-        />
-      </IPCContext>
-      <IPCContext value={dialogContext}>
-        {/* The dialog's events arrive here, though it lies elsewhere in the document. */}
-        <div onInputCapture={() => setDialogKept(true)} onClickCapture={() => setDialogKept(true)}>
-          {drawDialog?.({
-            token: shown.token,
-            onClose: closeDialog,
-            reload,
-          })}
-        </div>
-      </IPCContext>
+      {isShown ? (
+        <ForToken token={shown.token}>
+          <TokenUX
+            token={shown.token}
+            allCerts={shown.certs}
+            certTableRows={shown.rows}
+            failedScripts={shown.failedScripts}
+            // The one before may still fade. Even if it is of the same kind, this one must be new.
+            showDialog={(draw) =>
+              setDialog((last) => ({ draw, token: shown.token, number: (last?.number ?? 0) + 1 }))
+            }
+            reload={reload}
+          />
+        </ForToken>
+      ) : (
+        <HKWSpinner />
+      )}
+      {dialog && (
+        <ForToken key={dialog.number} token={dialog.token}>
+          {dialog.draw({ token: dialog.token, onClose: () => setDialog(undefined), reload })}
+        </ForToken>
+      )}
     </>
   );
+}
+
+/** What is inside speaks of this card alone, also once another one lies in its place. */
+function ForToken({ token, children }: { token: TokenDto; children: ReactNode }) {
+  const { ipcInvoke, ipcMsg } = useContext(IPCContext);
+  const tokenInvoke = useMemo(() => invokeFor(ipcInvoke, token), [ipcInvoke, token]);
+  const value = useMemo(() => ({ ipcInvoke: tokenInvoke, ipcMsg }), [tokenInvoke, ipcMsg]);
+  return <IPCContext value={value}>{children}</IPCContext>;
 }
 
 /** Each kind of token has its view. */

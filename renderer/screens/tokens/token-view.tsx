@@ -24,12 +24,7 @@ import { InitTokenModal } from './dialogs/init-token';
 import { ResetPinModal } from './dialogs/reset-pin';
 import { RestoreTokenModal } from './dialogs/restore-token';
 import { SignModal } from './dialogs/sign';
-import {
-  FAILED_SCRIPTS_COLUMN,
-  FailedScriptsBanner,
-  failedScriptsColumn,
-  useFailedScripts,
-} from './failed-scripts';
+import { FAILED_SCRIPTS_COLUMN, FailedScriptsBanner, failedScriptsColumn } from './failed-scripts';
 import { clickLoginToken, clickLogoutToken } from './login';
 import { getKeyStorePolicy, getPinPolicy } from './policies';
 import { PqcBanner } from './pqc-banner';
@@ -43,6 +38,8 @@ export interface TokenUXProps {
   allCerts: CertDto[];
   /** The certificates of this one. */
   certTableRows: CertRow[];
+  /** The runs that failed for certificates of this token, by SPKI hash. */
+  failedScripts: ReadonlyMap<string, RunEntry[]>;
   showDialog: ShowDialog;
   /** Loads the page's data anew. */
   reload(): void;
@@ -59,11 +56,10 @@ export interface BaseTokenUXProps extends TokenUXProps {
 
 /** A token's state, its certificates, and all that can be done with them. */
 export function BaseTokenUX(props: BaseTokenUXProps) {
-  const { token, certTableRows } = props;
+  const { token, certTableRows, failedScripts } = props;
   const { t } = useTranslation();
-  const failedScripts = useFailedScripts(token.id, certTableRows);
-  const hasFailedScripts = failedScripts.size > 0;
-  const getActions = useCertActions(props, failedScripts);
+  const hasFailedScripts = certTableRows.some(({ cert }) => failedScripts.has(cert.spkiHash));
+  const getActions = useCertActions(props);
   const quickActions = [...useTokenActions(props), ...(props.additionalDropdownItems ?? [])];
   const columns = getDefaultTokenCertTableColumns(t, certTableRows);
   // What tells CA certificates apart stays last.
@@ -159,10 +155,12 @@ function useTokenActions({ token, showDialog }: TokenUXProps): MenuEntry[] {
   ];
 }
 
-function useCertActions(
-  { token, allCerts, showDialog }: TokenUXProps,
-  failedScripts: ReadonlyMap<string, RunEntry[]>,
-): (row: CertRow) => RowAction[] {
+function useCertActions({
+  token,
+  allCerts,
+  failedScripts,
+  showDialog,
+}: TokenUXProps): (row: CertRow) => RowAction[] {
   const { t } = useTranslation();
   const { dlInstruction } = useContext(AppContext);
   return ({ cert }) => {

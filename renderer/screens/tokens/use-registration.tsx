@@ -21,15 +21,15 @@ export interface Registration {
 }
 
 /** How far a token is registered with the operating system, and the way to change that. */
-export function useRegistration({ id }: TokenDto, showDialog: ShowDialog): Registration {
+export function useRegistration(token: TokenDto, showDialog: ShowDialog): Registration {
   const { ipcInvoke } = useContext(IPCContext);
   const { t } = useTranslation();
   const [status, setStatus] = useState<TokenRegStatus>();
-  const readStatus = async () => setStatus(await requestStatus(ipcInvoke, id));
+  const readStatus = async () => setStatus(await requestStatus(ipcInvoke, token.id));
   const readFirst = useEffectEvent(readStatus);
   useEffect(() => {
-    if (id) void readFirst();
-  }, [id]);
+    if (token.id) void readFirst();
+  }, [token]);
 
   const step = status && REGISTRATION_STEPS[status];
   const openDialog = () => {
