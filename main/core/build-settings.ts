@@ -26,9 +26,6 @@ export const DEVICE_TOKEN_PHRASE = 'keyward device token:';
 export const DEVICE_TOKEN_SO_LABEL = 'keyward-so-pin-key';
 export const DEVICE_TOKEN_USER_LABEL = 'keyward-user-pin-key';
 
-/** With the id of a notice, proves that an address which runs its action was made by the program. */
-export const NOTICE_VERIFIER_PHRASE = 'halvern keyward made this notice action';
-
 /** Clients of the local API derive the keys of a session with these too. */
 export const CLIENT_HANDSHAKE_LABEL = 'KEYWARD-CH';
 export const SERVER_HANDSHAKE_LABEL = 'KEYWARD-SH';

@@ -1,3 +1,5 @@
+import { rmSync } from 'node:fs';
+import { join } from 'node:path';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { ActionType } from '../../common/enums';
 import { Notice } from '../../common/notice';
@@ -8,6 +10,7 @@ import { ActionFactory } from '../automation/actions/action-factory';
 import { RetryJobAction } from '../automation/actions/retry-job-action';
 import { NotifyManager } from '../automation/notices/notify-manager';
 import { verifierOf } from '../automation/notices/toast';
+import { CACHE_DIR } from '../core/context-utils';
 import { notices } from '../core/notices';
 import { APIHandler } from '../localapi/api-handler';
 import { AppContext } from './app-context';
@@ -86,6 +89,16 @@ it('an address of the own scheme runs an action only with the proof that the pro
   await call(verifierOf('a'), 'action');
   expect(execute).toHaveBeenCalledOnce();
   expect(desktop.notifications[0]!.isOpen).toBe(false);
+});
+
+it('the proof outlives a restart, and no other user can make it', async () => {
+  const proofAfterStart = async () => {
+    vi.resetModules();
+    return (await import('../automation/notices/toast')).verifierOf('a');
+  };
+  expect(await proofAfterStart()).toBe(verifierOf('a'));
+  rmSync(join(CACHE_DIR, 'noticeSecret'));
+  expect(await proofAfterStart()).not.toBe(verifierOf('a'));
 });
 
 it('the command set lists and runs their actions', async () => {

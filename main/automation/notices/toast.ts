@@ -1,13 +1,28 @@
+import { randomBytes } from 'node:crypto';
 import { pathToFileURL } from 'node:url';
 import { NoticeType } from '../../../common/enums';
 import { escapeXml } from '../../../platform/desktop/xml';
-import { NOTICE_VERIFIER_PHRASE, URI_SCHEME } from '../../core/build-settings';
+import { URI_SCHEME } from '../../core/build-settings';
+import { BaseCache } from '../../core/cache';
 import { Misc } from '../../core/misc';
 import type { StoredNotice } from './notice-cache';
 
-/** Proves that an address of the program's scheme was made here, for the notice of this id. */
+/** Outlives a restart, as the notifications do. */
+const secrets = new BaseCache<{ text: string }>('noticeSecret');
+const SECRET_ID = 'user';
+
+/** Proves that an address of the program's scheme was made here, for the notice of this id. Any web page can open one. */
 export function verifierOf(noticeId: string): string {
-  return Misc.calcHash('sha256', NOTICE_VERIFIER_PHRASE + noticeId);
+  return Misc.calcHash('sha256', secretOfUser() + noticeId);
+}
+
+function secretOfUser(): string {
+  const known = secrets.get(SECRET_ID);
+  if (known) return known.text;
+  const text = randomBytes(32).toString('hex');
+  secrets.set(SECRET_ID, { text });
+  secrets.save();
+  return text;
 }
 
 /** The document by which Windows shows a translated notice. A click comes back as an address of our scheme. */
