@@ -167,7 +167,7 @@ describe.each([
   it('resets both PINs only for the administrator, and every login ends', async () => {
     await token.login(UserType.USER, PIN);
     const reset = () => token.resetPIN(WRONG_PIN, NEW_PIN, 'Renamed');
-    expect(await reset()).toEqual(failed('Current PIN validation failed for administrator'));
+    expect(await reset()).toEqual(failed('The specified PIN is not correct.'));
     vi.spyOn(token.crypto!.slot, 'initToken').mockRejectedValueOnce(
       new Pkcs11Error(CKR.PIN_LOCKED, 'C_InitToken'),
     );

@@ -161,6 +161,30 @@ describe('the files', () => {
     });
   });
 
+  it('serve although sections are missing in them, and store a change', () => {
+    open().close();
+    const { keystores: _, ...content } = stored();
+    const { job: _job, hvTlsClient: _client, ...setting } = content.setting;
+    write('config', JSON.stringify({ ...content, logger: null, setting }));
+    const manager = open();
+    const config = manager.getConfig();
+    expect(config).toMatchObject({ logger: {}, keystores: [], setting: { job: {}, hvTlsClient: {} } });
+    const added = { id: 'NEW', enable: true } as KeyStoreSetting;
+    manager.update({ keystores: [added] });
+    expect(stored().keystores).toEqual([added]);
+    write('config', '{}');
+    open().update({ setting: { locale: 'ja' } });
+    expect(stored().setting.locale).toBe('ja');
+  });
+
+  it.each(['config', 'extra-conf'])('count as new when a crash has left %s.json empty', (name) => {
+    const before = open({}).getConfig();
+    for (const nothing of ['', '\0\0\0']) {
+      write(name, nothing);
+      expect(open().getConfig()).toEqual(before);
+    }
+  });
+
   it('stop the start when the overlay is damaged, without showing what stands there', () => {
     open();
     write('extra-conf', '{"password": S3cret}');

@@ -16,7 +16,7 @@ import { Logger, type ModuleLogger } from '../logger';
 import { Misc } from '../misc';
 import { template } from './default-config';
 import { createQREConfig, writeLibraryFiles } from './library-files';
-import { mergedView, type Overlay } from './merged-view';
+import { addSections, mergedView, type Overlay } from './merged-view';
 import { ConfigMigrations } from './migrations';
 import { decryptPassword, encryptPassword, encryptPasswordForApi } from './proxy-password';
 import { findConfigFault, findOverlayFault } from './settings-faults';
@@ -112,7 +112,11 @@ export class ConfigManager {
   update(newCnf: ConfigurationUpdate): void {
     applyUpdate(newCnf, {
       current: this.getConfig(true),
-      change: (edit) => this.store.change(edit),
+      change: (edit) =>
+        this.store.change((config) => {
+          addSections(config);
+          edit(config);
+        }),
       getSystemUID: () => this.getSystemUID(),
       log: this.log,
     });

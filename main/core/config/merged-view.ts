@@ -12,6 +12,7 @@ export type Overlay = Record<string, unknown>;
 
 /** Lays the administrator's overlay over the stored settings and marks where each value comes from. */
 export function mergedView(config: Configuration, overlay: Overlay): Configuration {
+  addSections(config);
   markSources(config);
   if (Array.isArray(overlay.signIn)) {
     config.signIn = overlay.signIn
@@ -28,8 +29,16 @@ export function mergedView(config: Configuration, overlay: Overlay): Configurati
   return config;
 }
 
-function markSources(config: Configuration): void {
+/** Whoever edits the file by hand leaves sections out. */
+export function addSections(config: Configuration): void {
+  config.logger ??= {} as Configuration['logger'];
+  config.keystores ??= [];
   config.setting ??= {} as Configuration['setting'];
+  config.setting.hvTlsClient ??= {};
+  config.setting.job ??= {} as Configuration['setting']['job'];
+}
+
+function markSources(config: Configuration): void {
   config.setting.autoUpdateSource = 'config';
   config.setting.proxySettings = wholeProxyRecord(config.setting.proxySettings, 'config');
   if (Array.isArray(config.services)) {

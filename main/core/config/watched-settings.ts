@@ -58,6 +58,8 @@ export class WatchedSettings<T extends object> {
       if ((error as NodeJS.ErrnoException).code === 'ENOENT') return undefined;
       throw error;
     }
+    // A crash or a full disk can leave a file without content. While the program runs, an editor is about to fill it.
+    if (this.content === undefined && /^[\s\0]*$/.test(text)) return undefined;
     const settings = parseSettings(text, this.file);
     const fault = this.findFault(settings);
     if (fault) throw new Error(`${this.file} can't be used: ${fault}`);

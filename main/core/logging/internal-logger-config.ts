@@ -26,7 +26,7 @@ export class InternalLoggerConfig {
     private readonly now: () => Date = () => new Date(),
   ) {
     this.level = toLogLevel(settings.format?.level);
-    this.timestamp = settings.format?.timestamp ?? DEFAULT_TIMESTAMP;
+    this.timestamp = String(settings.format?.timestamp ?? DEFAULT_TIMESTAMP);
     // The console itself survives a terminal that has gone; the stream under it would end the program.
     if (settings.console?.enable) this.console = new transports.Console({ forceConsole: true });
     this.dailyRotateConfig = settings.dailyRotate;

@@ -65,6 +65,12 @@ it('cuts what a caller has sent too long, but not for whoever looks for everythi
   expect(debug).toMatch(/Test\.y{20000}$/);
 });
 
+it('writes also with a format of time that is no text', () => {
+  startLogging({ ...settings(), format: { level: 'info', timestamp: 5 as never } }, now);
+  log.info('here');
+  expect(read('keyward-20250304.log')).toContain('here');
+});
+
 it.each([
   { level: 'Debug', text: 'debug error ' },
   { level: 'loud', text: 'error ' },

@@ -88,8 +88,9 @@ function commonHeaders(): [name: string, value: string][] {
 }
 
 /** Whole seconds, never 0: that would set no limit at all. */
-export function boundTimeout(configured: number | undefined): number {
-  if (!configured) {
+export function boundTimeout(configured = 0): number {
+  // An administrator may have written "30s".
+  if (!Number(configured)) {
     log.info(`callApi():timeoutSec = ${TIMEOUT_SEC}s`);
     return TIMEOUT_SEC;
   }

@@ -243,6 +243,7 @@ it.each([
   [12.5, 13],
   [30.2, 30],
   [45, 30],
+  ['30s' as never, 10],
 ])('waits for %s seconds as %i', (configured, seconds) => {
   expect(boundTimeout(configured)).toBe(seconds);
 });

@@ -206,7 +206,7 @@ describe('The old token works on after a restore', () => {
     {
       name: 'with the wrong password',
       options: { pswd: 'wrong-password' },
-      error: 'The password of the backup file',
+      error: 'Failed to restore due to wrong password',
     },
     {
       name: 'of a file that is no backup',

@@ -93,12 +93,6 @@ export function pinValidationFailed(userType: UserType): string {
   return t('error.pin-validation-failed', { userType: userType === UserType.SO ? 'administrator' : 'user' });
 }
 
-function describeAdminPinRefusal(error: unknown): Error | undefined {
-  if (!(error instanceof Pkcs11Error)) return undefined;
-  if (error.code === CKR.PIN_INCORRECT) return new Error(pinValidationFailed(UserType.SO));
-  return error.code === CKR.PIN_LOCKED ? new Error(t('error.admin-pin-locked')) : undefined;
-}
-
 /**
  * A token that wants a new PIN first refuses the login, and the change proves the old PIN itself. Without a login that
  * goes for the user's PIN alone.
@@ -136,8 +130,8 @@ export async function initToken(
     try {
       await crypto.slot.initToken(sopin, label);
     } catch (error) {
-      // Whoever resets a PIN has typed two.
-      throw describeAdminPinRefusal(error) ?? error;
+      const isLocked = error instanceof Pkcs11Error && error.code === CKR.PIN_LOCKED;
+      throw isLocked ? new Error(t('error.admin-pin-locked')) : error;
     }
     crypto.open(true);
     await setUserPin(crypto, sopin, pin);
