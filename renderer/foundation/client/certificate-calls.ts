@@ -13,8 +13,9 @@ export const certificateCalls = (commands: CommandRunner) => {
   return {
     getCertificates: () => find('getCertificates'),
 
-    async getCertificateById(id: string) {
-      return (await find('getCertificateById', { id }))[0] ?? null;
+    /** Two tokens can give their certificates the same id. */
+    async getCertificateById(id: string, tokenId: string) {
+      return (await find('getCertificateById', { id, tokenId }))[0] ?? null;
     },
 
     async getCertificateBySpkiHash(spkiHash: string) {

@@ -25,7 +25,20 @@ beforeEach(() => {
     certProfile: ({ profileId }: { profileId: string }) => ({
       certProfile: profiles.find(({ id }) => id === profileId),
     }),
-    enroll: { result: { success: true, warning: '', certId: certificate!.id, cert: certificate } },
+    enroll: {
+      result: {
+        success: true,
+        warning: '',
+        certId: certificate!.id,
+        tokenId: certificate!.tokenId,
+        cert: certificate,
+      },
+    },
+    // Two YubiKeys give their certificates the same ids.
+    certificate: ({ id, tokenId }: { id: string; tokenId?: string }) => {
+      const isMeant = id === certificate!.id && tokenId === certificate!.tokenId;
+      return { certificates: isMeant ? [certificate] : [] };
+    },
   });
 });
 

@@ -43,7 +43,7 @@ export function IssueSuccess({ type, profile, selectedToken, result }: IssueSucc
 
   const loadCertificate = useEffectEvent(async () => {
     try {
-      const found = await client.getCertificateById(result.certId);
+      const found = await client.getCertificateById(result.certId, result.tokenId);
       if (!found) throw new Error(t('issue.cert-not-found', { certId: result.certId }));
       setCert(found);
       // After the other operations the main process has run them itself.
