@@ -6,6 +6,7 @@ import { runFor } from '../core/caller';
 import { ConfigManager } from '../core/config/config-manager';
 import { Logger } from '../core/logger';
 import { Misc } from '../core/misc';
+import { program } from '../core/program';
 import { getRetryIntervalSec } from '../core/retry-interval';
 import { JobCache, type JobRecord } from './job-cache';
 import { NotifyManager } from './notices/notify-manager';
@@ -101,6 +102,11 @@ export class JobManager {
     this.update(jobName, () => ({ lastRunIsoDate }));
   }
 
+  /** The end of the program has cut them off: the next start runs them at once. */
+  repeatChecks(): void {
+    for (const name of RETRIED_JOBS) this.updateLastRun(name, new Date(0).toISOString());
+  }
+
   /** Reads and writes in one go: whoever changes another part of the record meanwhile would undo this change. */
   update(jobName: string, change: (record: JobRecord) => Partial<JobRecord>): void {
     const record = { id: jobName, name: jobName, ...this.cache.get(jobName) };
@@ -136,6 +142,7 @@ export class JobManager {
     try {
       const startedAt = new Date().toISOString();
       const isSuccess = await this.succeeds(job);
+      if (program.isEnding) return;
       const isRetried = RETRIED_JOBS.includes(name);
       if (rememberLast && (isSuccess || isRetried)) {
         this.updateLastRun(name, isSuccess ? startedAt : undefined);

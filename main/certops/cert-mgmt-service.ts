@@ -171,6 +171,11 @@ export class CertMgmtService extends Service {
     this.actionStatus = ActionStatus.NONE;
   }
 
+  /** The program is at work on certificates by itself. */
+  get isChecking(): boolean {
+    return this.lock.isBusy('checks');
+  }
+
   /** The job "EnrollCheck". */
   async enrollCheck(): Promise<boolean> {
     if (this.actionStatus === ActionStatus.RUNNING) {

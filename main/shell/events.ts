@@ -1,9 +1,11 @@
 import { desktop } from '../../platform/desktop';
+import { JobManager } from '../automation/job-manager';
 import { NotifyManager } from '../automation/notices/notify-manager';
 import { PostActionManager } from '../automation/scripts/post-action-manager';
-import { leaveRecoveries } from '../certops/operations/begun-recoveries';
+import { CertMgmtService } from '../certops/cert-mgmt-service';
 import { Logger } from '../core/logger';
 import { Misc } from '../core/misc';
+import { program } from '../core/program';
 import { AppContext } from './app-context';
 import { handleError } from './critical-error';
 import { customUriCall, openFile, secondInstance } from './custom-uri';
@@ -33,7 +35,8 @@ export function registerEvents(): void {
   app.on('window-all-closed', () => log.debug('AppEvent[window-all-closed]:living on in the tray'));
   app.on('before-quit', () => {
     log.info('AppEvent[before-quit]');
-    leaveRecoveries();
+    program.isEnding = true;
+    if (CertMgmtService.getInstance().isChecking) JobManager.getInstance().repeatChecks();
   });
   app.on('will-quit', async () => {
     await PostActionManager.getInstance().stop();

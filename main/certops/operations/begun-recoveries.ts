@@ -2,6 +2,7 @@ import type { CertProfileRecord } from '../../../common/cert-profile';
 import { BaseCache } from '../../core/cache';
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
+import { program } from '../../core/program';
 import { deletedCerts } from '../../server/records/deleted-certs';
 import type { HksCert } from '../../server/records/hks-cert-manager';
 import type { BaseToken } from '../../token/base-token';
@@ -24,17 +25,10 @@ export function beginRecovery({ hash: tokenHash }: BaseToken, ...ids: string[]):
   begun.save();
 }
 
-let isProgramEnding = false;
-
-/** From here on a failure is nobody's refusal: the PIN window closes with all others. */
-export function leaveRecoveries(): void {
-  isProgramEnding = true;
-}
-
 /** The certificate is here, or the user hears why it isn't. */
 export function endRecovery(...ids: string[]): void {
   const known = ids.filter((id) => begun.get(id));
-  if (known.length === 0 || isProgramEnding) return;
+  if (known.length === 0 || program.isEnding) return;
   for (const id of known) begun.remove(id);
   begun.save();
 }

@@ -153,7 +153,7 @@ it.each([
     const killed = await start(end);
     await killed.registry.load();
     if (end.includes('PIN')) {
-      (await import('./begun-recoveries')).leaveRecoveries();
+      (await import('../../core/program')).program.isEnding = true;
       (await import('../../../testbed/harness/tokens')).typePins();
     }
     const choice = { tokenId: killed.token.id, profileId: profile.id };

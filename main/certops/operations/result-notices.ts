@@ -8,6 +8,7 @@ import { Notice, uniqueActionId } from '../../../common/notice';
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
 import { notices } from '../../core/notices';
+import { program } from '../../core/program';
 import type { Certificate } from '../../pki/certificate';
 import { TokenManager } from '../../token/token-manager';
 import { certOpsHooks } from '../certops-hooks';
@@ -17,7 +18,7 @@ const log = Logger.getLogger('CertOpsBase');
 
 /**
  * Tells the user how a run has ended that the program had started by itself: one notice, and what there is to do
- * now. Waits for nothing.
+ * now. Waits for nothing. Throws when the end of the program has cut it off.
  */
 export function postNotifyAction(
   matter: Matter,
@@ -30,6 +31,8 @@ export function postNotifyAction(
     postSuccess(matter, result, certificate);
   } else if (isWaitingForApproval(result)) {
     postWaiting(matter);
+  } else if (program.isEnding) {
+    throw new Error(`It goes on at the next start: ${result.error}`);
   } else if (isIssued) {
     postDelayed(matter, result.error);
   } else {

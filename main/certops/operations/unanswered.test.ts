@@ -5,7 +5,10 @@ import { useDesktop } from '../../../platform/desktop';
 import { RecordingDesktop, type RecordingWindow } from '../../../platform/desktop/recording';
 import { makeDevice } from '../../../testbed/harness/key-stores';
 import { loadToken, openModule } from '../../../testbed/harness/tokens';
+import { JobManager } from '../../automation/job-manager';
 import { runFor } from '../../core/caller';
+import { program } from '../../core/program';
+import { registerEvents } from '../../shell/events';
 import { PINDialog } from '../../shell/pin-dialog';
 import type { BaseToken } from '../../token/base-token';
 import { tokenHooks } from '../../token/token-hooks';
@@ -18,6 +21,7 @@ const HOUR_MS = 3_600_000;
 
 const desktop = new RecordingDesktop();
 useDesktop(desktop);
+registerEvents();
 const onCard = { allowedKeyStores: [KeyStoreIds.ETOKEN] };
 let card: BaseToken;
 
@@ -27,6 +31,7 @@ beforeEach(async ({ task }) => {
   const module = openModule(createCryptoki(device.library), { id: KeyStoreIds.ETOKEN, removable: true });
   card = await plugIn(await loadToken(module, 0));
   await logIn();
+  program.isEnding = false;
   tokenHooks.pinPad = PINDialog;
 });
 
@@ -82,4 +87,29 @@ it('a locked PIN brings up no window, but a notice that leads to what helps', as
   expect(noticesAbout('Sign-in')).toMatchObject([
     { messageParm: { error: expect.stringContaining('"PIN management" -> "Reset PIN"') } },
   ]);
+});
+
+it('who ends the program at a PIN window has refused nothing, and is asked again at the next start', async () => {
+  const check = vi.fn(() => CertMgmtService.getInstance().enrollCheck());
+  await withPolicy('Sign-in', onCard, async () => {
+    for (const start of ['first', 'next']) {
+      program.isEnding = false;
+      const jobs = new JobManager();
+      jobs.register('EnrollCheck', check);
+      jobs.execute({
+        name: 'EnrollCheck',
+        enable: true,
+        intervalSec: 86_400,
+        rememberLast: true,
+        randomSec: 0,
+      });
+      await vi.waitFor(() => expect(desktop.openWindows, start).toHaveLength(1), { timeout: 30_000 });
+      desktop.emit('before-quit');
+      desktop.openWindows[0]!.close();
+      await check.mock.results.at(-1)!.value;
+      await new Promise(setImmediate);
+      jobs.stopAll();
+      expect(noticesAbout('Sign-in')).toEqual([]);
+    }
+  });
 });
