@@ -64,7 +64,7 @@ export function getSignFormatFromKeyType(keyType: KeyTypeStr, isPss = false): st
 export function isPQCProfile(profile: ProfileAlgorithms | null | undefined): boolean {
   const keyType = getKeyTypeStrFromOid(profile?.x509?.subjectPublicKeyInfo?.algorithm?.oid ?? '');
   if (isPostQuantum(keyType)) return true;
-  const signature = (profile?.x509?.signature?.name ?? '').toUpperCase();
+  const signature = String(profile?.x509?.signature?.name ?? '').toUpperCase();
   return /(ML|SLH)[-_]DSA/.test(signature);
 }
 

@@ -20,19 +20,22 @@ export type LocalCert = Omit<CertificateRecord, NameFields> & Record<NameFields,
 
 /**
  * Turns the names and user groups into maps. There can be thousands of certificates: each part is touched once. The web
- * service leaves out what a profile has nothing to say of, such as the format of imported certificates.
+ * service leaves out what a profile has nothing to say of, such as the format of imported certificates. And something odd
+ * in one profile must not take the page of all away.
  */
 export function toCertProfile(record: CertProfileRecord): CertProfile {
-  const { x509, policy }: Partial<CertProfileRecord> = record;
+  const { name = '', instructions, x509, policy }: Partial<CertProfileRecord> = record;
   const { allowedUserGroups, ...rules } = policy ?? {};
   return {
     ...record,
+    name: String(name),
+    instructions: toItems(instructions),
     x509: {
       ...x509,
       subject: x509?.subject ?? [],
       extensions: (x509?.extensions ?? []).map((extension) => ({
         ...extension,
-        value: extension.value ?? [],
+        value: toItems(extension.value),
       })),
     },
     policy: { ...rules, allowedUserGroups: allowedUserGroups && toMap(allowedUserGroups) },
@@ -51,6 +54,8 @@ function toLocalCert(record: CertificateRecord): LocalCert {
   return { ...record, subject, issuer, subjectMap: subject, issuerMap: issuer };
 }
 
+const toItems = <T>(value: T[] | undefined): T[] => (Array.isArray(value) ? value : []);
+
 /** The main process writes its own maps as lists of pairs. */
 const toMap = <T>(value: Record<string, T>): Map<string, T> =>
-  new Map(Array.isArray(value) ? value : Object.entries(value));
+  new Map(Array.isArray(value) ? (value.filter(Array.isArray) as [string, T][]) : Object.entries(value));

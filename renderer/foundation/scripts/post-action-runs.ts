@@ -33,7 +33,7 @@ export class ProfUtils {
     if (!policy.scriptData?.length) return null;
     const platform = currentPlatform();
     return policy.scriptData.filter(
-      (script) => script.enabled === true && script.platform.toLowerCase() === platform,
+      (script) => script.enabled === true && String(script.platform).toLowerCase() === platform,
     );
   }
 

@@ -55,9 +55,10 @@ export function CertProfileDetails({ certProf }: { certProf: CertProfile }) {
       [t('profile.details.delete-inactive-certs'), deleteInactiveCerts?.enable ?? false],
       deleteInactiveCerts?.enable === true && [
         t('profile.details.delete-inactive-certs-status'),
-        deleteInactiveCerts.inactiveCertStatus.map(
-          (status) => status.charAt(0).toUpperCase() + status.slice(1).toLowerCase(),
-        ),
+        [deleteInactiveCerts.inactiveCertStatus ?? []]
+          .flat()
+          .map(String)
+          .map((status) => status.charAt(0).toUpperCase() + status.slice(1).toLowerCase()),
       ],
       [t('profile.details.auto-enroll'), flags.autoEnroll],
       [t('profile.details.dupe-allowed'), flags.allowDuplicate],

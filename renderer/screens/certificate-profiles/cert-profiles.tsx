@@ -123,7 +123,7 @@ export default function CertProfiles() {
       key: 'renewalWindowDays',
       title: t('profile.renewal-win-days'),
       hidden: true,
-      render: ({ profile }) => (profile.isForImport ? '—' : profile.policy.renewalWindowDays),
+      render: ({ profile }) => (profile.isForImport ? '—' : String(profile.policy.renewalWindowDays ?? '')),
     },
     {
       key: 'keyEscrowed',

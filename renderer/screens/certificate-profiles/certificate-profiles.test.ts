@@ -101,6 +101,23 @@ it('shows a certificate of a profile that says nothing of a format', async () =>
   await window.expectTexts('.hkw-modal .map-data > div:first-child dd', 'CN="Mara", CN="M."');
 });
 
+it('shows all profiles when some hold what nobody expects', async () => {
+  const odd = [
+    { name: {} },
+    { instructions: 5, x509: { signature: { name: 5 }, extensions: [{ alias: 'KU', value: 'x' }] } },
+    { policy: { renewalWindowDays: {}, allowedUserGroups: ['x'], deleteInactiveCerts: { enable: true } } },
+  ].map((members, position) => ({ ...profile!, name: `Odd ${position}`, ...members, id: `odd-${position}` }));
+  window.answers.certProfile = { certProfiles: [...odd, profile!] };
+  await page.goto(`${window.origin}/certificate-profiles`);
+  await window.expectTexts(
+    '.tableRow [data-column=name]',
+    '[object Object]',
+    'Odd 1',
+    'Odd 2',
+    profile!.name,
+  );
+});
+
 it('leaves for the dashboard when the web service no longer knows this computer', async () => {
   window.answers.certProfile = { success: false, error: 'Sign in again', errorCode: 'UnauthorizedError' };
   await page.goto(`${window.origin}/certificate-profiles`);
