@@ -10,7 +10,7 @@ import { getTargetToken } from './key-stores';
 
 /** Gets new certificates for the user's profiles. */
 export class CertEnrollImpl extends CertOpsBase {
-  /** Throws when a profile can't be judged, or the web service can't be reached. */
+  /** Throws when the web service can't be reached. */
   check(): Promise<void> {
     return checkProfiles(this.certMngr, {
       fetchMissing: async (records) => {

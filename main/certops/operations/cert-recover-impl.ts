@@ -17,7 +17,7 @@ import { checkRecoveries, getLatestValidCertificate } from './recover-check';
 
 /** Brings back certificates whose keys the web service keeps. */
 export class CertRecoverImpl extends CertOpsBase {
-  /** Throws when a profile can't be judged, or the web service can't be reached. */
+  /** Throws when the web service can't be reached. */
   check(): Promise<void> {
     return checkRecoveries(this.certMngr, (...run) => this.triggerAutoRecover(...run));
   }
@@ -27,9 +27,7 @@ export class CertRecoverImpl extends CertOpsBase {
     return finishRecoveries(records, resumed, (profile, lost, token) => {
       const all = records.certs.filter(({ certProfileId }) => certProfileId === profile.id);
       // The end of the program may have kept the new key from taking the place of the old one.
-      const renewed = all.flatMap(({ isRenewed, cert }) =>
-        isRenewed && cert ? Certificate.parsePEM(cert) : [],
-      );
+      const renewed = all.filter(({ isRenewed }) => isRenewed).flatMap(readCertificate);
       return this.triggerAutoRecover(profile, lost, token, lost === getLatestValidCertificate(all), renewed);
     });
   }
@@ -77,5 +75,14 @@ export class CertRecoverImpl extends CertOpsBase {
       }
     }
     this.postNotifyAction(matter, result);
+  }
+}
+
+/** Nothing of a record without one that can be read: it must not keep another certificate away. */
+function readCertificate({ cert }: HksCert): Certificate | [] {
+  try {
+    return cert ? Certificate.parsePEM(cert) : [];
+  } catch {
+    return [];
   }
 }

@@ -11,7 +11,7 @@ import { checkRenewals, renewPending } from './renew-check';
 
 /** Replaces certificates before they end. */
 export class CertRenewImpl extends CertOpsBase {
-  /** Throws when a profile can't be judged, or the web service can't be reached. */
+  /** Throws when the web service can't be reached. */
   check(): Promise<void> {
     return checkRenewals(this.certMngr, (...run) => this.triggerAutoRenew(...run));
   }

@@ -25,10 +25,7 @@ interface Operations {
   autoEnroll: AutoEnroll;
 }
 
-/**
- * Gets the certificates that the user's profiles give without being asked, and offers the others. A profile that can't
- * be judged fails the check once all others have been seen to.
- */
+/** Gets the certificates that the user's profiles give without being asked, and offers the others. */
 export async function checkProfiles(
   registry: CertManager,
   { fetchMissing, autoEnroll }: Operations,
@@ -43,50 +40,51 @@ export async function checkProfiles(
     const last = findLast(enrollments, id);
     return { last, cert: last && certs.find(({ enrollmentId }) => enrollmentId === last.id) };
   };
-  const manual = await checkEach(profiles, async (profile) => {
+  await checkEach('enroll', profiles, async (profile) => {
     const { last, cert } = findIssued(profile);
     // The latest request can be that of a renewal, and leaves the old certificate in use.
-    if (last?.status !== EnrollStatus.ISSUED && certs.some((each) => isInUseHere(each, profile)))
-      return false;
+    if (last?.status !== EnrollStatus.ISSUED && certs.some((each) => isInUseHere(each, profile))) return;
     const isHere = cert !== undefined && (cert.hkwCert !== undefined || fetched.has(cert.id));
-    if (!mayEnroll(profile, last?.status, cert?.status, isHere)) return false;
-    return check(profile, getUsers(profile), autoEnroll);
+    if (!mayEnroll(profile, last?.status, cert?.status, isHere)) return;
+    await check(profile, getUsers(profile), autoEnroll, cert);
   });
-  for (const profile of manual) offer(profile, getUsers(profile), findIssued(profile).cert);
 }
 
 const isInUseHere = ({ certProfileId, status, isRenewed, hkwCert }: HksCert, { id }: CertProfileRecord) =>
   certProfileId === id && status === CertStatus.VALID && !isRenewed && hkwCert !== undefined;
 
-/** Whether the user has to enroll by hand. */
+/** @param issued what the last request has brought */
 async function check(
   profile: CertProfileRecord,
   userIds: readonly string[],
   autoEnroll: AutoEnroll,
-): Promise<boolean> {
+  issued: HksCert | undefined,
+): Promise<void> {
   const keyStoreIds = getKSIdsFromProfile(profile);
-  if (!isServedHere(profile, keyStoreIds)) return false;
-  if (profile.policy.autoEnroll !== true) return true;
+  if (!isServedHere(profile, keyStoreIds)) return;
+  if (profile.policy.autoEnroll !== true) {
+    offer(profile, userIds, issued);
+    return;
+  }
 
   // One certificate is asked for, through the profile's first registration: a second user's would be the first one's.
   const [userId] = userIds;
   const matter: Matter = { type: 'enroll', profile, userId };
   if (isTooNew(profile)) {
     postTooNew(matter);
-    return false;
+    return;
   }
-  if (userId === undefined) return false;
+  if (userId === undefined) return;
   const notReady = checkTokenStatus(keyStoreIds, 'enroll');
   if (notReady) {
     postAttention(matter, notReady);
-    return false;
+    return;
   }
   try {
     await autoEnroll(profile, keyStoreIds, userId);
   } catch (error) {
     log.error(`check():${profile.name}: ${Misc.getErrMsg(error)}`);
   }
-  return false;
 }
 
 /** All users of a profile share one notice, which is the last one's. */

@@ -4,10 +4,14 @@ import { ActionType, NoticeType } from '../../../common/enums';
 import { Notice, type TextParameters, uniqueActionId } from '../../../common/notice';
 import type { TextKey } from '../../../common/text-key';
 import { appVersion } from '../../../platform/host';
+import { Logger } from '../../core/logger';
+import { Misc } from '../../core/misc';
 import { notices } from '../../core/notices';
 import { getSubjDnStr } from '../../pki/names';
 import type { HksCert } from '../../server/records/hks-cert-manager';
 import type { AutoOperationType, NotReady } from '../types';
+
+const log = Logger.getLogger('CertOpsBase');
 
 /** What the user hears of a profile's enrollment, or of a certificate's renewal or recovery. */
 
@@ -90,14 +94,27 @@ export function postTooNew(matter: Matter): void {
   });
 }
 
+/** Only who has made the profile can help. */
+export function postFault(matter: Matter, error: unknown): void {
+  log.error(`postFault():${matter.profile.name}: ${Misc.getErrMsg(error)}`);
+  const texts = [`notice.title.${matter.type}-check-failure`, 'error.caught-error'] as const;
+  postNotice(matter, ...texts, { error: Misc.getErrMsg(error) }, NoticeType.Error);
+}
+
 /** The certificate would be renewed now, if its token were here. */
 export function postMissing(matter: Matter): void {
   postNotice(matter, 'notice.title.renew-check-failure', 'notice.msg.auto-renew-cert-not-found');
 }
 
-function postNotice(matter: Matter, titleId: TextKey, messageId: TextKey, more: TextParameters = {}): void {
+function postNotice(
+  matter: Matter,
+  titleId: TextKey,
+  messageId: TextKey,
+  more: TextParameters = {},
+  type = NoticeType.Notification,
+): void {
   const notice = Notice.create({
-    type: NoticeType.Notification,
+    type,
     titleId,
     messageId,
     messageParm: { ...more, ...toParameters(matter) },

@@ -73,7 +73,7 @@ async function run(
 function findScripts({ policy }: CertProfileRecord): PostActionParameter[] {
   const { platform } = certOpsHooks.scripts;
   const wanted = (policy.scriptData ?? []).filter(
-    (script) => script.enabled && script.platform.toLowerCase() === platform,
+    (script) => script.enabled && String(script.platform).toLowerCase() === platform,
   );
   return wanted.map(({ id, name, version, extension, type, platform, body, args = [], options }) => ({
     actionConfig: { id, name, version, extension, type, platform, body, args, order: 1 },

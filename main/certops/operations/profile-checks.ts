@@ -3,6 +3,8 @@ import { type HksCert, HksCertManager } from '../../server/records/hks-cert-mana
 import { HksEnrollManager } from '../../server/records/hks-enroll-manager';
 import { ProfileManager } from '../../server/records/profile-manager';
 import type { CertManager } from '../cert-manager';
+import type { AutoOperationType } from '../types';
+import { postFault } from './offers';
 
 /** What the checks go by. */
 export interface Records {
@@ -33,18 +35,16 @@ export async function readAllRecords(
 }
 
 /**
- * Gives the profiles for which `check` answers true. One that can't be judged fails them all, once all have been seen
- * to.
+ * Never throws. The user hears of a profile that can't be judged, and it costs the others nothing: a check that fails runs
+ * again every few minutes, and would ask for their PINs each time.
  */
 export async function checkEach(
+  type: AutoOperationType,
   profiles: readonly CertProfileRecord[],
-  check: (profile: CertProfileRecord) => Promise<unknown>,
-): Promise<CertProfileRecord[]> {
+  check: (profile: CertProfileRecord) => Promise<void>,
+): Promise<void> {
   const outcomes = await Promise.allSettled(profiles.map(check));
-  const failure = outcomes.find((outcome) => outcome.status === 'rejected');
-  if (failure) throw failure.reason;
-  return profiles.filter((_, position) => {
-    const outcome = outcomes[position]!;
-    return outcome.status === 'fulfilled' && outcome.value === true;
-  });
+  for (const [position, outcome] of outcomes.entries()) {
+    if (outcome.status === 'rejected') postFault({ type, profile: profiles[position]! }, outcome.reason);
+  }
 }

@@ -29,7 +29,7 @@ type AutoRecover = (
 /** Brings back the certificates that the user had elsewhere, or offers it where the profile leaves it to the user. */
 export async function checkRecoveries(registry: CertManager, autoRecover: AutoRecover): Promise<void> {
   const { profiles, certs } = await readRecords(registry);
-  await checkEach(profiles, (profile) => check(profile, certs, autoRecover));
+  await checkEach('recover', profiles, (profile) => check(profile, certs, autoRecover));
 }
 
 async function check(

@@ -26,7 +26,7 @@ export async function checkRenewals(registry: CertManager, autoRenew: AutoRenew)
   // Somebody has to approve the request for the new one first.
   const isRequested = ({ id }: HksCert) => isWaiting(findSent(id, enrollments)?.status ?? '');
   const others = certs.filter((cert) => !isRequested(cert));
-  await checkEach(profiles, (profile) => check(profile, others, autoRenew));
+  await checkEach('renew', profiles, (profile) => check(profile, others, autoRenew));
 }
 
 async function check(
@@ -80,16 +80,12 @@ export async function renewPending(autoRenew: AutoRenew): Promise<void> {
     else if (cert && isHere(cert)) found.push(cert);
   }
   if (found.length === 0) return;
-  const profiles = ProfileManager.getInstance();
-  await profiles.getAll(true);
-  for (const profileId of new Set(found.map(({ certProfileId }) => certProfileId))) {
-    const profile = await profiles.get(profileId);
-    if (profile?.policy.autoEnroll !== true) continue;
+  await checkEach('renew', await ProfileManager.getInstance().getAll(true), async (profile) => {
+    const certs = found.filter(({ certProfileId }) => certProfileId === profile.id);
+    if (certs.length === 0 || profile.policy.autoEnroll !== true) return;
     const keyStoreIds = getKSIdsFromProfile(profile);
-    if (!isServedHere(profile, keyStoreIds)) continue;
-    const certs = found.filter(({ certProfileId }) => certProfileId === profileId);
-    await renewCertsOnDevice(profile, certs, keyStoreIds, autoRenew);
-  }
+    if (isServedHere(profile, keyStoreIds)) await renewCertsOnDevice(profile, certs, keyStoreIds, autoRenew);
+  });
 }
 
 async function renewCertsOnDevice(

@@ -30,10 +30,11 @@ export async function resumeMissing(
   const tokens = await readKeys();
   for (const issued of missing) {
     const profile = profiles.find(({ id }) => id === issued.certProfileId);
-    const token = profile && (await findToken(tokens, issued));
-    if (!token) continue;
-    found.add(issued.id);
+    if (!profile) continue;
     try {
+      const token = await findToken(tokens, issued);
+      if (!token) continue;
+      found.add(issued.id);
       await autoResume(profile, issued, token);
     } catch (error) {
       log.error(`resumeMissing():${profile.name}: ${Misc.getErrMsg(error)}`);
@@ -44,7 +45,7 @@ export async function resumeMissing(
 
 function isMissing({ status, isRenewed, hkwCert, cert, notAfter, thumbprintSha256 }: HksCert): boolean {
   const isInUse = status === CertStatus.VALID && !isRenewed && notAfter > new Date();
-  return isInUse && cert !== undefined && !hkwCert && !deletedCerts.has(thumbprintSha256);
+  return isInUse && Boolean(cert) && !hkwCert && !deletedCerts.has(thumbprintSha256);
 }
 
 interface TokenKeys {

@@ -66,6 +66,7 @@ export async function getProfileInstructions(
   }
 }
 
+/** The windows tell of a date that is missing. */
 function toRecord({ notBefore, notAfter, ...cert }: HksCert): HksCertRecord {
-  return { ...cert, notBefore: notBefore.toISOString(), notAfter: notAfter.toISOString() };
+  return { ...cert, notBefore: notBefore.toJSON() ?? '', notAfter: notAfter.toJSON() ?? '' };
 }

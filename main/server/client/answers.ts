@@ -1,4 +1,7 @@
 import { isRecord } from '../../../common/is-record';
+import { Logger } from '../../core/logger';
+
+const log = Logger.getLogger('hkwWebClient');
 
 /**
  * The answer, if it is a record that has these members. Without them the program can do nothing with it, and it
@@ -8,10 +11,24 @@ export function toRecord<T extends object>(answer: unknown, ...needed: (keyof T 
   return isRecord(answer) && needed.every((name) => answer[name]) ? (answer as T) : undefined;
 }
 
-/** No answer counts as an empty list, and no item as none. */
-export function toList<T extends object>(answer: unknown): T[] {
+/**
+ * The items that are such records: one that isn't must not cost all the others. No answer counts as an empty list, and
+ * null, anywhere in it, as absent.
+ */
+export function toList<T extends object>(answer: unknown, ...needed: (keyof T & string)[]): T[] {
   if (!answer) return [];
-  const items = Array.isArray(answer) ? answer.filter((item) => item !== null) : [undefined];
-  if (items.every(isRecord)) return items as T[];
-  throw new Error('The web service has not answered with a list');
+  if (!Array.isArray(answer)) throw new Error('The web service has not answered with a list');
+  const items = withoutNulls(answer) as unknown[];
+  const records = items.map((item) => toRecord<T>(item, ...needed)).filter((record) => record !== undefined);
+  if (records.length < items.length) {
+    log.error(`toList():Left out ${items.length - records.length} malformed records of ${items.length}`);
+  }
+  return records;
+}
+
+function withoutNulls(value: unknown): unknown {
+  if (Array.isArray(value)) return value.filter((item) => item !== null).map(withoutNulls);
+  if (!isRecord(value)) return value;
+  const members = Object.entries(value).filter(([, member]) => member !== null);
+  return Object.fromEntries(members.map(([name, member]) => [name, withoutNulls(member)]));
 }

@@ -27,7 +27,7 @@ export const certOperations = (api: ApiCommon, userId: string | undefined) => {
     getAll: async (filter: CertFilter = {}) => {
       const { profileId, serialNumber, spkiHashSha256, thumbprintSha256, enrollmentId } = filter;
       const filters = query({ profileId, serialNumber, spkiHashSha256, thumbprintSha256, enrollmentId });
-      const records = toList<HksCertRecord>(await api.callApi('GET', apiPath`/cert` + filters));
+      const records = toList<HksCertRecord>(await api.callApi('GET', apiPath`/cert` + filters), 'id');
       return records.map((record) => ({ ...record, userId }));
     },
     get: async (certId: string) => {
@@ -38,7 +38,7 @@ export const certOperations = (api: ApiCommon, userId: string | undefined) => {
     resumed: (certId: string) => api.callApi('PUT', apiPath`/cert/${certId}/resumed`),
     getEnrollments: async (profileId?: string) => {
       const path = apiPath`/cert/enrollment` + query({ profileId });
-      const records = toList<HksEnrollRecord>(await api.callApi('GET', path));
+      const records = toList<HksEnrollRecord>(await api.callApi('GET', path), 'id');
       return records.map((record) => ({ ...record, userId }));
     },
     enroll: async (request: EnrollInput) =>

@@ -38,7 +38,7 @@ export const certProfileOperations = (api: ApiCommon) =>
     getCertProfile: async (profileId: string) =>
       toRecord<CertProfileRecord>(await api.callApi('GET', apiPath`/cert-profile/${profileId}`), 'id'),
     getAllCertProfiles: async (status?: string) =>
-      toList<CertProfileRecord>(await api.callApi('GET', apiPath`/cert-profile` + query({ status }))),
+      toList<CertProfileRecord>(await api.callApi('GET', apiPath`/cert-profile` + query({ status })), 'id'),
     getInstructions: async (profileId: string) =>
       toList<ProfileInstruction>(await api.callApi('GET', apiPath`/cert-profile/${profileId}/instructions`)),
   });
@@ -48,14 +48,14 @@ export const clientPolicyOperations = (api: ApiCommon) =>
     getClientPolicy: async (id: string) =>
       toRecord<ClientPolicyRecord>(await api.callApi('GET', apiPath`/client-policy/${id}`), 'id'),
     getAllClientPolicies: async () =>
-      toList<ClientPolicyRecord>(await api.callApi('GET', apiPath`/client-policy`)),
+      toList<ClientPolicyRecord>(await api.callApi('GET', apiPath`/client-policy`), 'id'),
   });
 
 export const accountOperations = (api: ApiCommon) =>
   logged('account', {
     getAccount: async (id: string) =>
       toRecord<AccountRecord>(await api.callApi('GET', apiPath`/account/${id}`), 'id'),
-    getAllAccounts: async () => toList<AccountRecord>(await api.callApi('GET', apiPath`/account`)),
+    getAllAccounts: async () => toList<AccountRecord>(await api.callApi('GET', apiPath`/account`), 'id'),
   });
 
 export const deviceOperations = (api: ApiCommon) =>

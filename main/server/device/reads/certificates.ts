@@ -1,4 +1,5 @@
 import type { HksCertRecord, HksEnrollRecord } from '../../../../common/cert-profile';
+import { isRecord } from '../../../../common/is-record';
 import { Logger } from '../../../core/logger';
 import { HkwWebClient } from '../../client/hkw-web-client';
 import { findProfileClient, readers } from './clients';
@@ -44,5 +45,13 @@ export async function getAllCerts(deviceId?: string): Promise<HksCertRecord[]> {
   } else {
     for (const client of await HkwWebClient.getAll()) certs.push(...(await client.cert.getAll()));
   }
-  return certs;
+  return certs.map(withTexts);
+}
+
+/** Whoever lists certificates writes their names and numbers: one that is no text would fail the whole list. */
+function withTexts(cert: HksCertRecord): HksCertRecord {
+  const { subjectMap: given } = cert;
+  const names = isRecord(given) ? Object.entries(given) : [given].flat().filter(Array.isArray);
+  const subjectMap = Object.fromEntries(names.map(([name, values]) => [name, [values].flat().map(String)]));
+  return { ...cert, subjectMap, serialNumber: String(cert.serialNumber ?? '') };
 }

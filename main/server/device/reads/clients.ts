@@ -58,8 +58,8 @@ export async function readMerged<T extends Offered>(
   const merged = new Map<string, T>();
   for await (const { client, deviceId } of readers()) {
     for (const record of await read(client)) {
-      const kept = merged.get(record.id) ?? record;
-      merged.set(record.id, { ...kept, deviceIds: [...(kept.deviceIds ?? []), deviceId] });
+      const kept = merged.get(record.id);
+      merged.set(record.id, { ...(kept ?? record), deviceIds: [...(kept?.deviceIds ?? []), deviceId] });
     }
   }
   return [...merged.values()];

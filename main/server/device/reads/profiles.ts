@@ -1,6 +1,7 @@
 import type { CertProfileRecord, ProfileInstruction } from '../../../../common/cert-profile';
 import { ProfileStatus } from '../../../../common/enums';
 import { Logger } from '../../../core/logger';
+import { Misc } from '../../../core/misc';
 import { findProfileClient, readers, readMerged, readOne } from './clients';
 
 const log = Logger.getLogger('DeviceManager');
@@ -45,7 +46,17 @@ function withParsedOptions(profile: CertProfileRecord): CertProfileRecord {
   const { policy } = profile;
   const scriptData = policy?.scriptData?.map((script) => {
     const options: unknown = script?.options;
-    return options && typeof options === 'string' ? { ...script, options: JSON.parse(options) } : script;
+    return options && typeof options === 'string' ? { ...script, options: parseOptions(options) } : script;
   });
-  return scriptData ? { ...profile, policy: { ...policy, scriptData } } : profile;
+  return { ...profile, policy: { ...policy, ...(scriptData && { scriptData }) } };
+}
+
+/** A script can do without: they only change its language and its limit. */
+function parseOptions(text: string) {
+  try {
+    return JSON.parse(text) ?? undefined;
+  } catch (error) {
+    log.error(`parseOptions():${Misc.getErrMsg(error)}`);
+    return undefined;
+  }
 }
