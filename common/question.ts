@@ -10,7 +10,8 @@ export type Wish =
   | 'sign-in'
   | 'run-script'
   | 'run-action'
-  | 'register-token';
+  | 'register-token'
+  | 'read-proxy-password';
 
 /** As the window gets it in its address. */
 export interface Question {

@@ -17,6 +17,7 @@ import { LocalApiClient, type Reply } from '../../testbed/world/web-page/local-a
 import { plugInYubiKey } from '../../testbed/yubikey/plug-in';
 import { ActionManager } from '../automation/notices/action-manager';
 import { CertManager } from '../certops/cert-manager';
+import { ConfigManager } from '../core/config/config-manager';
 import { notices } from '../core/notices';
 import { DeviceManager } from '../server/device/device-manager';
 import { AuthMgmtService } from '../server/sign-in/auth-mgmt-service';
@@ -165,6 +166,10 @@ it('leaves the user his keys and his sign-in, whatever it calls, as long as he a
   const [{ id: noticeId }] = await vi.waitFor(async () => (await byUser('action')).actions);
   const execute = vi.spyOn(ActionManager.getInstance(), 'execute');
 
+  const config = ConfigManager.getInstance();
+  const authInfo = { type: 'basic' as const, userName: 'ann', password: 'as for Windows' };
+  config.update({ setting: { proxySettings: { ...config.getProxySettings(), authInfo } } });
+
   const pins = { sopin: SO_PIN, pin: PIN, label: 'Mine' };
   const file = { format: 'PKCS12', passwd: PASSWORD };
   const datab64 = writePkcs12(makeKeyFiles('P-256', 'Mallory'));
@@ -235,14 +240,15 @@ it('leaves the user his keys and his sign-in, whatever it calls, as long as he a
   expect(new Set(calls.map(([name]) => `/api/v1/${name}`))).toEqual(new Set(commands.keys()));
   const client = LocalApiClient.open(address);
   for (const [command, parameter] of calls) {
-    const { exported = '' } = await byPage(command, parameter, client);
-    expect(exported).toBe('');
+    const { exported = '', proxySettings: proxy } = await byPage(command, parameter, client);
+    expect([exported, proxy]).toEqual(['', undefined]);
     vi.advanceTimersByTime(MINUTE_MS);
   }
 
   const questions = asked.map(({ asker, wish, subject }) => `${asker}: ${wish} ${subject}`);
   expect([...new Set(questions)]).toEqual(
     [
+      'read-proxy-password ann',
       ...[
         'export-key CN=Ann',
         'delete-cert CN=Ann',
@@ -291,7 +297,12 @@ it.each([
   { name: 'what no browser sends', from: `https://a.example/${'a'.repeat(400)}`, asker: '' },
   { name: 'a program of the user', from: undefined, isTrusted: true },
   { name: 'the host that the build names', from: 'https://keyward.halvern.example', isTrusted: true },
-  { name: 'the same past another program', from: 'https://keyward.halvern.example', isForwarded: true },
+  {
+    name: 'the same past another program',
+    from: 'https://keyward.halvern.example',
+    isForwarded: true,
+    asker: '',
+  },
   { name: 'a program past another program', from: undefined, isForwarded: true, asker: '' },
 ])('asks about $name: $asker', async ({ from, asker = from, isTrusted, isForwarded }) => {
   origin = from;

@@ -9,13 +9,14 @@ import { type Handlers, invalidRequest, optional, requireRecord, text, withRecor
 
 const NONCE_LENGTH = 64;
 
+export const isNonce = (member: unknown): member is string =>
+  typeof member === 'string' && member.length === NONCE_LENGTH && Misc.isValidBase64(member);
+
 /** What the program knows of the computer and its surroundings. */
 export const computerCommands: Handlers<'proxy' | 'localInfo' | 'diagnostics/data' | 'diagnostics/archive'> =
   {
     proxy: withRecord({ proxySettings: undefined }, async ({ nonce }) => {
-      if (typeof nonce !== 'string' || nonce.length !== NONCE_LENGTH || !Misc.isValidBase64(nonce)) {
-        return { success: false, error: invalidRequest() };
-      }
+      if (!isNonce(nonce)) return { success: false, error: invalidRequest() };
       const proxySettings = ConfigManager.getInstance().getProxySettingsForApi(nonce, API_KEY_PHRASE);
       return { success: true, error: '', proxySettings };
     }),

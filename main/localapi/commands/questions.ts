@@ -6,11 +6,13 @@ import { NotifyManager } from '../../automation/notices/notify-manager';
 import { findUnknown } from '../../automation/scripts/known-actions';
 import { CertMgmtService } from '../../certops/cert-mgmt-service';
 import { getSlot } from '../../certops/operations/key-stores';
+import { ConfigManager } from '../../core/config/config-manager';
 import { ProfileManager } from '../../server/records/profile-manager';
 import { isNamedHost, originOf } from '../../server/sign-in/hosts';
 import { TokenManager } from '../../token/token-manager';
 import { KEY_FORMATS, LONGEST_FILE } from './certificates';
 import { type Parameter, text } from './command';
+import { isNonce } from './computer';
 import { findReplaced, replacesKey } from './replaced-keys';
 import { toActions, toScriptInfo } from './scripts';
 
@@ -38,13 +40,14 @@ interface Rule<Name extends CommandName> {
 
 /** They harm nobody, or need a PIN that only the user knows. */
 type Harmless =
-  | ('hello' | 'service' | 'reload' | 'proxy' | 'localInfo' | 'diagnostics/data' | 'diagnostics/archive')
+  | ('hello' | 'service' | 'reload' | 'localInfo' | 'diagnostics/data' | 'diagnostics/archive')
   | ('token' | 'keystore' | 'refresh' | 'login' | 'logout' | 'changepin' | 'verifypin' | 'backupToken')
   | ('certificate' | 'parseFile' | 'sign' | 'encrypt' | 'decrypt' | 'resume')
   | ('certProfile' | 'profileInstructions' | 'clientPolicy' | 'userInfo' | 'deviceSetting' | 'syncUser');
 
 /**
- * What a web page may not do by itself: let a key out, take one away, end the user's sign-in, start a program. Every
+ * What a web page may not do by itself: let a key or a password out, take a key away, end the user's sign-in, start a
+ * program. Every
  * command stands here or among the harmless ones.
  */
 export const questions: { readonly [Name in Exclude<CommandName, Harmless>]: Rule<Name> } = {
@@ -88,6 +91,15 @@ export const questions: { readonly [Name in Exclude<CommandName, Harmless>]: Rul
       const origin = originOf(text(hostUrl));
       const isHarmless = type !== 'sso' || !origin || isNamedHost(origin);
       return isHarmless ? undefined : { wish: 'sign-in', subject: origin };
+    },
+  },
+
+  proxy: {
+    refused: { proxySettings: undefined },
+    find: ({ nonce }) => {
+      const { password, userName } = ConfigManager.getInstance().getProxySettings().authInfo;
+      const isTold = isNonce(nonce) && password !== '' && userName !== '';
+      return isTold ? { wish: 'read-proxy-password', subject: userName } : undefined;
     },
   },
 

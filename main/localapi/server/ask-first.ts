@@ -40,7 +40,7 @@ export async function askingFirst(
     wanted = await rule.find(parameter);
     if (!wanted) return goOn({ replaceable: '' }, run);
     const { wish, subject } = wanted;
-    const isAllowed = await program.askUser({ wish, subject, asker: nameOf(caller.origin) }, caller.gone);
+    const isAllowed = await program.askUser({ wish, subject, asker: nameOf(caller) }, caller.gone);
     // The yes is for what the user has read, not for what has taken its place since.
     const isSame = isAllowed && isDeepStrictEqual(await rule.find(parameter), wanted);
     if (!isSame) throw new Error(t('error.not-allowed'));
@@ -63,9 +63,10 @@ async function isTrusted({ origin }: Caller): Promise<boolean> {
   }
 }
 
-/** What a browser sends is no more than scheme, host and port. Others may send anything. */
-function nameOf(origin = ''): string {
-  if (origin.length > LONGEST_ORIGIN || !URL.canParse(origin)) return '';
+/** What a browser sends is no more than scheme, host and port. Others may send anything, also past another program. */
+function nameOf({ origin = '' }: Caller): string {
+  const isFromBrowser = APIDispatcher.getInstance().holdsSharedPort() && origin.length <= LONGEST_ORIGIN;
+  if (!isFromBrowser || !URL.canParse(origin)) return '';
   const { protocol, host } = new URL(origin);
   return host && `${protocol}//${host}`;
 }
