@@ -2,6 +2,7 @@ import { existsSync, rmSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest';
+import type { ScriptInfo } from '../../common/cert-profile';
 import { ActionType, UserType, YubiKeySlot } from '../../common/enums';
 import type { Question } from '../../common/question';
 import { useDesktop } from '../../platform/desktop';
@@ -357,6 +358,29 @@ it('spares the key that the user makes while the page’s call waits for the fre
   await byUser('generate', { ...key, tokenId });
   expect(await reply).toMatchObject({ success: false, error: 'The user has not allowed this.' });
   expect(asked).toEqual([]);
+});
+
+it('runs a profile’s script unasked only for certificates that the web service has issued', async () => {
+  origin = STRANGER;
+  const [{ id: certId, tokenId }] = await ownCertificates();
+  const profile = world.state.profiles.find(({ name }) => name === 'Sign-in')!;
+  profile.policy.scriptData = [{ ...(script as ScriptInfo), enabled: true }];
+  await byUser('certProfile', { forceRefresh: true });
+  const enrollment = { operation: 'enroll', profileId: profile.id, tokenId, nvp: '[]' };
+  const { result } = await byUser('enroll', enrollment);
+  rmSync(mark);
+
+  expect(await byPage('postscript', { tokenId, certId: result.certId, scriptConfig: script })).toMatchObject({
+    success: true,
+  });
+  expect([existsSync(mark), asked]).toEqual([true, []]);
+  rmSync(mark);
+  for (const parameter of [{ scriptConfig: script }, { actionParams: [{ actionConfig: script }] }]) {
+    const command = 'scriptConfig' in parameter ? 'postscript' : 'postactions';
+    expect(await byPage(command, { tokenId, certId, ...parameter })).toMatchObject({ success: false });
+    vi.advanceTimersByTime(MINUTE_MS);
+  }
+  expect([existsSync(mark), asked.map(({ wish }) => wish)]).toEqual([false, ['run-script', 'run-script']]);
 });
 
 it("leaves the last try of a YubiKey's PIN to the user, also when a page logs in as its security officer", async () => {

@@ -7,6 +7,7 @@ import { findUnknown } from '../../automation/scripts/known-actions';
 import { CertMgmtService } from '../../certops/cert-mgmt-service';
 import { getSlot } from '../../certops/operations/key-stores';
 import { ConfigManager } from '../../core/config/config-manager';
+import { HksCertManager } from '../../server/records/hks-cert-manager';
 import { ProfileManager } from '../../server/records/profile-manager';
 import { isNamedHost, originOf } from '../../server/sign-in/hosts';
 import { TokenManager } from '../../token/token-manager';
@@ -105,9 +106,16 @@ export const questions: { readonly [Name in Exclude<CommandName, Harmless>]: Rul
 
   postactions: {
     refused: { results: [] },
-    find: (parameter) => aboutActions(toActions(parameter).map(({ actionConfig }) => actionConfig)),
+    find: (parameter) =>
+      aboutActions(
+        parameter,
+        toActions(parameter).map(({ actionConfig }) => actionConfig),
+      ),
   },
-  postscript: { refused: {}, find: ({ scriptConfig }) => aboutActions([toScriptInfo(scriptConfig)]) },
+  postscript: {
+    refused: {},
+    find: (parameter) => aboutActions(parameter, [toScriptInfo(parameter.scriptConfig)]),
+  },
   action: {
     refused: {},
     find: async ({ id }) => {
@@ -156,10 +164,19 @@ function aboutRegistration({ option }: Parameter<'registerToken' | 'registerProv
   return isRegistrationOption(option) ? { wish: 'register-token', subject: '' } : undefined;
 }
 
-async function aboutActions(actions: ReturnType<typeof toScriptInfo>[]): Promise<Wanted | undefined> {
-  const unknown = await findUnknown(actions);
+async function aboutActions(
+  { certId, tokenId }: Parameter<'postactions' | 'postscript'>,
+  actions: ReturnType<typeof toScriptInfo>[],
+): Promise<Wanted | undefined> {
+  const certificate = CertMgmtService.getInstance().get(text(certId), text(tokenId));
+  if (!certificate) return undefined;
+  const { thumbprintSha256: thumbprint } = certificate;
+  const records = await HksCertManager.getInstance().getAll(false, false, false);
+  const isIssued = records.some(({ thumbprintSha256 }) => thumbprintSha256 === thumbprint);
+  // A script gets the names in the certificate, and a page can have brought one with names of its own.
+  const unknown = isIssued ? await findUnknown(actions) : actions;
   if (unknown.length === 0) return undefined;
   // The program's own action deletes certificates. The names of scripts are the page's word.
   const isScript = unknown.some(({ type }) => typeof type === 'string');
-  return { wish: isScript ? 'run-script' : 'delete-cert', subject: '' };
+  return { wish: isScript ? 'run-script' : 'delete-cert', subject: '', thumbprint };
 }
