@@ -42,9 +42,10 @@ export async function checkProfiles(
   };
   await checkEach('enroll', profiles, async (profile) => {
     const { last, cert } = findIssued(profile);
-    // The latest request can be that of a renewal, and leaves the old certificate in use.
-    if (last?.status !== EnrollStatus.ISSUED && certs.some((each) => isInUseHere(each, profile))) return;
-    const isHere = cert !== undefined && (cert.hkwCert !== undefined || fetched.has(cert.id));
+    // The latest request can be that of a renewal, and leaves the old certificate in use. Or another computer has sent it.
+    const hasOwn = certs.some((each) => isInUseHere(each, profile));
+    if (hasOwn && last?.status !== EnrollStatus.ISSUED) return;
+    const isHere = hasOwn || (cert !== undefined && (cert.hkwCert !== undefined || fetched.has(cert.id)));
     if (!mayEnroll(profile, last?.status, cert?.status, isHere)) return;
     await check(profile, getUsers(profile), autoEnroll, cert);
   });

@@ -37,6 +37,8 @@ it('gets the certificate of an automatic profile, offers the others, and then ha
   await CertMgmtService.getInstance().enrollCheck();
   expect(noticesFor('Sign-in')).toEqual([SUCCESS]);
   expect(noticesFor('Documents')).toEqual([['action.title.enroll-cert', undefined]]);
+  // Nobody waits for his offers until he has typed a PIN for another certificate.
+  expect(posted[0]?.titleId).toBe('action.title.enroll-cert');
   const { thumbprintSha256 } = world.state.certificates[0]!.record;
   expect(holdings().get(thumbprintSha256)).toBe(true);
 
@@ -45,6 +47,22 @@ it('gets the certificate of an automatic profile, offers the others, and then ha
   await CertMgmtService.getInstance().enrollCheck();
   expect(noticesFor('Sign-in')).toEqual([]);
   expect(world.calls.slice(before).map(({ method }) => method)).not.toContain('POST');
+});
+
+it('gets one certificate for each computer, whichever has asked last', async () => {
+  await logIn();
+  const { certId } = await enroll('Sign-in');
+  const checkAgain = async () => {
+    await CertMgmtService.getInstance().enrollCheck();
+    return world.state.certificates.length;
+  };
+  const elsewhere = await enroll('Sign-in');
+  await token.deleteCert(elsewhere.certId);
+  await withPolicy('Sign-in', { allowDuplicate: true }, async () => {
+    expect(await checkAgain()).toBe(2);
+    await token.deleteCert(certId);
+    expect([await checkAgain(), await checkAgain()]).toEqual([3, 3]);
+  });
 });
 
 describe('When', () => {
