@@ -1,5 +1,7 @@
+import { setTimeout } from 'node:timers/promises';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { UserType } from '../../common/enums';
+import { runCall } from '../../platform/cryptoki/running-calls';
 import { useDesktop } from '../../platform/desktop';
 import { RecordingDesktop, type RecordingWindow } from '../../platform/desktop/recording';
 import { type CardReader, makeReader } from '../../testbed/harness/card-reader';
@@ -95,6 +97,22 @@ describe('The PIN window', () => {
 });
 
 describe('No PIN window opens', () => {
+  it('before the call that runs on the card has ended', async () => {
+    const { lib } = manager.getToken('ETOKEN-0');
+    const events: string[] = [];
+    const makeKey = async () => {
+      await setTimeout(200);
+      events.push('made');
+    };
+    const making = runCall(lib, makeKey);
+    const login = ask({ kind: 'client' });
+    const window = await nextWindow();
+    events.push('opened');
+    window.close();
+    await Promise.all([making, login]);
+    expect(events).toEqual(['made', 'opened']);
+  });
+
   it('for a page that is closed by the time of its turn', async () => {
     const page = new AbortController();
     const first = ask({ kind: 'client' });

@@ -72,7 +72,7 @@ export const questions: { readonly [Name in Exclude<CommandName, Harmless>]: Rul
       const isRead = text(datab64).length <= LONGEST_FILE;
       if (!isRead || !(await replacesKey(tokenOf(tokenId), parameter))) return undefined;
       const slot = isRecord(options) ? options.slot : undefined;
-      return aboutPlace(tokenId, slot) ?? aboutToken('replace-key', tokenId);
+      return (await aboutPlace(tokenId, slot)) ?? aboutToken('replace-key', tokenId);
     },
   },
   enroll: { refused: {}, find: (parameter) => aboutOperation('enroll', parameter) },
@@ -134,8 +134,8 @@ function aboutToken(wish: Wish, tokenId: unknown): Wanted {
 }
 
 /** Nothing when the place is free. */
-function aboutPlace(tokenId: unknown, slot: unknown): Wanted | undefined {
-  const replaced = findReplaced(tokenOf(tokenId), slot);
+async function aboutPlace(tokenId: unknown, slot: unknown): Promise<Wanted | undefined> {
+  const replaced = await findReplaced(tokenOf(tokenId), slot);
   return replaced ? { ...aboutToken('replace-key', tokenId), replaced } : undefined;
 }
 

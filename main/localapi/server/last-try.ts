@@ -2,6 +2,7 @@ import { type AnyReply, COMMAND_PATH } from '../../../common/commands';
 import { UserType } from '../../../common/enums';
 import { isRecord } from '../../../common/is-record';
 import { CKF } from '../../../platform/cryptoki/constants';
+import { waitForCalls } from '../../../platform/cryptoki/running-calls';
 import { Lock } from '../../core/lock';
 import { Misc } from '../../core/misc';
 import { t } from '../../locales';
@@ -45,6 +46,8 @@ export function sparingLastTry(
     const token = TokenManager.getInstance().tokens.get(tokenId);
     // The command might wait until there is one, and try the PIN on it unseen.
     if (!token) return refuse(t('error.no-token-found', { ksIds: tokenId }));
+    // It would answer only after the call that runs, and hold up everything until then.
+    await waitForCalls(token.lib);
     try {
       token.tokenInfo.update();
     } catch (error) {

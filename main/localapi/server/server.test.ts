@@ -2,9 +2,11 @@ import { mkdtempSync, readdirSync } from 'node:fs';
 import { connect } from 'node:net';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout } from 'node:timers/promises';
 import puppeteer from 'puppeteer-core';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { UserType } from '../../../common/enums';
+import { runCall } from '../../../platform/cryptoki/running-calls';
 import { findBrowser } from '../../../platform/desktop/find-browser';
 import { configure, keyStore } from '../../../testbed/harness/key-stores';
 import { PIN, SO_PIN, typePins } from '../../../testbed/harness/tokens';
@@ -145,6 +147,20 @@ it("leaves a PIN's last try to the program's own windows, however many clients s
   expect(await token.login(UserType.USER, PIN)).toMatchObject({ success: true });
   await token.logout(UserType.USER);
   expect(await tryPin(clients[0]!, PIN)).toMatchObject({ success: true });
+});
+
+it('does not look at a card before the call that runs there has ended', async () => {
+  const token = TokenManager.getInstance().getHVLToken()!;
+  const events: string[] = [];
+  vi.spyOn(token.tokenInfo, 'update').mockImplementation(() => void events.push('looked'));
+  const client = await LocalApiClient.open(address);
+  const makeKey = async () => {
+    await setTimeout(200);
+    events.push('made');
+  };
+  await Promise.all([runCall(token.lib, makeKey), client.run('login', { tokenId: token.id, pin: PIN })]);
+  expect(events.slice(0, 2)).toEqual(['made', 'looked']);
+  vi.restoreAllMocks();
 });
 
 it('takes commands only from an initialised session that has not ended', async () => {
