@@ -9,7 +9,7 @@ import type { SlotCollection } from '../pkcs11/slot-collection';
 import type { BaseToken } from './base-token';
 import { tokensOf } from './key-store-loading';
 import type { HWModule } from './modules/hw-module';
-import { forgetLogin, withLoginTurn } from './ops/login';
+import { reopen } from './ops/login';
 import { hasSession, isWorking } from './replace-token';
 import { tokenHooks } from './token-hooks';
 import type { TokenManager } from './token-manager';
@@ -254,16 +254,7 @@ export async function refresh(manager: TokenManager): Promise<void> {
     const isOfSystem = [KeyStoreIds.MACOS, KeyStoreIds.WINOS].some((each) => id.includes(each));
     if (status !== 'ACTIVE' || isOfSystem) continue;
     log.debug(`refresh():${JSON.stringify(token.info)}`);
-    const reopen = async () => {
-      await token.logout(token.loginUser);
-      await withLoginTurn(token, async () => {
-        token.crypto?.slot.closeAll();
-        // Also one that refused to end before: no session, no login.
-        if (token.loginSessionExpiration > 0) forgetLogin(token);
-        await token.open(true);
-      });
-    };
-    await token.withLock(reopen).catch((error) => {
+    await reopen(token).catch((error) => {
       log.error(`refresh():${id}:${Misc.getErrMsg(error)}`);
       failures.push(error);
     });

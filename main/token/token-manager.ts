@@ -19,6 +19,7 @@ import { Misc } from '../core/misc';
 import type { Certificate } from '../pki/certificate';
 import type { BaseToken } from './base-token';
 import * as loading from './key-store-loading';
+import { logoutAfterWork } from './ops/login';
 import * as polling from './polling';
 import { waitForWork } from './replace-token';
 import { sendUpdate } from './send-update';
@@ -155,7 +156,9 @@ export class TokenManager extends TokenRegistry {
 
   async logout(tokenId: string, userType: UserType): Promise<Result> {
     const shown = { tokenId, userType: UserType[userType] };
-    const result = await this.run('logout', shown, FAILED, () => this.getToken(tokenId).logout(userType));
+    const result = await this.run('logout', shown, FAILED, () =>
+      logoutAfterWork(this.getToken(tokenId), userType),
+    );
     if (result.success) this.sendUpdate();
     return result;
   }

@@ -22,10 +22,13 @@ const log = Logger.getLogger('TokenManager');
 
 export async function verifyPIN(manager: TokenManager, tokenId: string, pin: string): Promise<Result> {
   const token = manager.getToken(tokenId);
-  const result = await token.login(UserType.USER, pin);
-  if (!result.success) return result;
-  await token.logout(UserType.USER);
-  return succeeded();
+  // Alone: others would work with this login, and lose it.
+  return token.withLock(async () => {
+    const result = await token.login(UserType.USER, pin);
+    if (!result.success) return result;
+    await token.logout(UserType.USER);
+    return succeeded();
+  });
 }
 
 export async function initToken(

@@ -2,15 +2,19 @@ import { execFileSync } from 'node:child_process';
 import { readdirSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { setImmediate } from 'node:timers/promises';
 import { CertificationRequest } from 'pkijs';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { UserType, YubiKeySlot } from '../../../common/enums';
+import type { DataResult } from '../../../common/token-results';
 import { configure, keyStore } from '../../../testbed/harness/key-stores';
 import { typePins } from '../../../testbed/harness/tokens';
 import { type PluggedYubiKey, plugInYubiKey } from '../../../testbed/yubikey/plug-in';
+import type { Certificate } from '../../pki/certificate';
 import { watchLog } from '../log.fixture';
 import { certify } from '../ops/certificates.fixture';
 import { joinPem, makeKeyFiles, PASSWORD, writePkcs12 } from '../ops/import.fixture';
+import { tokenHooks } from '../token-hooks';
 import { TokenManager } from '../token-manager';
 import type { YubiKey } from './yubikey';
 import { YkmanCmd } from './yubikey/manager-program';
@@ -95,6 +99,22 @@ it('has a certificate also when it fails to show it', async () => {
   vi.spyOn(token(), 'loadCertificates').mockRejectedValueOnce(new Error('CKR_DEVICE_ERROR'));
   const file = joinPem(makeKeyFiles());
   expect(await manager.importCert(token().id, 'X509', file, undefined, [], false)).toMatchObject(succeeded);
+});
+
+it('imports a certificate without taking the login from a signature', async () => {
+  typePins(FACTORY_PIN);
+  const options = { slot: YubiKeySlot.DigitalSignature };
+  await token().importCert('PKCS12', writePkcs12(makeKeyFiles()), PASSWORD, [], false, options);
+  const [{ id }] = [...(await token().loadCertificates()).values()] as [Certificate];
+  let signing: Promise<DataResult> | undefined;
+  vi.spyOn(tokenHooks, 'reloadCertificates').mockImplementation(async () => {
+    signing ??= token().sign(id, 'ecdsaWithSHA256', 'ECDSA', 'AAAA');
+    for (let turn = 0; turn < 20; turn++) await setImmediate();
+  });
+  expect(await token().importCert('X509', joinPem(makeKeyFiles()), undefined, [], false)).toMatchObject(
+    succeeded,
+  );
+  expect(await signing).toMatchObject(succeeded);
 });
 
 it('changes the PIN of the user, whoever is logged in', async () => {

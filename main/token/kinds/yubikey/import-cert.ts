@@ -3,6 +3,7 @@ import { Logger } from '../../../core/logger';
 import { Misc } from '../../../core/misc';
 import { t } from '../../../locales';
 import type { Certificate } from '../../../pki/certificate';
+import { reopen } from '../../ops/login';
 import { failed } from '../../outcome';
 import { sendUpdate } from '../../send-update';
 import type { YubiKey } from '../yubikey';
@@ -51,9 +52,7 @@ export async function importToYubiKey(
 /** The device shows a new certificate only to new sessions. It has it by now, also when it fails to show it. */
 async function openAnew(token: YubiKey): Promise<void> {
   try {
-    await token.logout(token.loginUser);
-    token.crypto!.slot.closeAll();
-    token.crypto!.open(true);
+    await reopen(token);
     await token.loadCertificates();
   } catch (error) {
     log.error(`openAnew():Caught Exception = ${error}`);

@@ -11,6 +11,7 @@ import { notices } from '../../../core/notices';
 import { type CmdResponse, ShellExec } from '../../../core/shell-exec';
 import type { Certificate } from '../../../pki/certificate';
 import { toPem } from '../../../pki/pem';
+import { logoutAfterWork } from '../../ops/login';
 import { thumbprintSha1 } from '../../ops/os-store';
 import { failed, succeeded } from '../../outcome';
 import type { YubiKey } from '../yubikey';
@@ -95,7 +96,7 @@ export async function retrySync(
 
 async function copyAfterLogin(token: YubiKey, certificate: Certificate, objectId: string): Promise<Result> {
   if (!token.getYubicoPivToolPath()) return failed(toolNotFound(token.libraryFolder));
-  await token.logout(token.loginUser);
+  await logoutAfterWork(token);
   const login = await token.loginByPinPad('retrySync');
   if (!login.success) return login;
   if (!(await token.isChuidSetOnToken())) return failed(chuidFailed());
