@@ -14,6 +14,8 @@ export interface WindowMessages {
     actionType: 'RunScriptsAction' | 'DLInstructionAction';
     data: { profileId?: string; tokenId?: string; certSpkiHash?: string; certId?: string };
   };
+  /** The dashboard is to load anew. */
+  AppContext: { type: 'Window'; event: 'Reload' };
   DeviceManager: { type: 'Device'; event: 'Expired'; userName?: string; deviceId: string };
   AuthManager:
     | { type: 'OpenLink'; event: 'Failed'; url: string; error?: string }

@@ -1,5 +1,7 @@
+import { IPCMessage } from '../../common/ipc-message';
 import { connectProgram } from '../localapi/program';
 import { AppContext } from './app-context';
+import { IPCClient } from './ipc-client';
 import { askUser } from './question-dialog';
 
 /** Gives the commands the program around them. */
@@ -10,7 +12,9 @@ export function connectLocalApi(): void {
     get activated() {
       return context.activated;
     },
-    reloadDashboard: () => context.reloadDashboard(),
+    // The window does it itself, once the user has closed an open dialog.
+    reloadDashboard: () =>
+      IPCClient.send(IPCMessage.create('AppContext', { type: 'Window', event: 'Reload' }), ['dashboard']),
     askUser,
   });
 }

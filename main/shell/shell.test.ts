@@ -217,6 +217,15 @@ describe('The running program', () => {
     window.close();
   });
 
+  it('leaves it to the dashboard when to load anew for a command', async () => {
+    const window = await openDashboard();
+    await request('Command', { command: '{"command":"/api/v1/reload"}' });
+    const { from, parameter } = JSON.parse(String(window.sent.at(-1)?.args[0]));
+    expect([from, parameter]).toEqual(['AppContext', { type: 'Window', event: 'Reload' }]);
+    expect(window.loads).toHaveLength(1);
+    window.close();
+  });
+
   it('loads the dashboard anew after a change of key stores, even when a manager fails', async () => {
     const window = await openDashboard();
     vi.spyOn(TokenManager.getInstance(), 'start').mockRejectedValueOnce(new Error('broken library'));

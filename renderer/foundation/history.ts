@@ -1,5 +1,6 @@
 import { useSyncExternalStore } from 'react';
 import type { NavigationHistory } from '../kit';
+import { Misc } from './misc';
 import { findRoute } from './routes';
 
 const CHANGED = 'popstate';
@@ -17,6 +18,14 @@ export const windowHistory: NavigationHistory = {
     window.dispatchEvent(new PopStateEvent(CHANGED));
   },
 };
+
+/**
+ * For what takes the page away without the user's doing. An open dialog would go too, and what it shows, such as a new
+ * management key, may exist nowhere else.
+ */
+export async function untilDialogsClose(): Promise<void> {
+  while (document.querySelector('.hkw-modal')) await Misc.delay(200);
+}
 
 export function getContextPath(): string {
   return windowHistory.location.pathname;

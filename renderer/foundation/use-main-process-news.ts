@@ -7,7 +7,7 @@ import type { TokenMessage } from '../../common/token-message';
 import type { SignInResult } from '../../common/window-message';
 import { ContextType } from './app-context';
 import { receive } from './bridge';
-import { windowHistory } from './history';
+import { getContextPath, untilDialogsClose, windowHistory } from './history';
 import { switchLanguage } from './i18n';
 import { useIPCMessage } from './ipc-context';
 import type { FailedLink } from './open-link-failed';
@@ -65,6 +65,9 @@ export function useMainProcessNews({
       case 'Menu':
         void switchLanguage(parameter.langCode);
         break;
+      case 'AppContext':
+        void reloadWindow();
+        break;
       case 'DeviceManager': {
         const { userName } = parameter;
         if (!userName) break;
@@ -86,6 +89,7 @@ export function useMainProcessNews({
     }
     await loadContexts();
     pushToast({ type: 'Success', message: t(signInText(useCase)) });
+    await untilDialogsClose();
     windowHistory.push(ContextPath.DASHBOARD);
   });
   const onOverlay = useEffectEvent((text: string) => {
@@ -101,6 +105,12 @@ export function useMainProcessNews({
       for (const end of endings) end();
     };
   }, []);
+}
+
+/** It then shows the same page again. */
+async function reloadWindow(): Promise<void> {
+  await untilDialogsClose();
+  window.location.assign(`/?${new URLSearchParams({ page: getContextPath() })}`);
 }
 
 function signInText(useCase: string | undefined): string {

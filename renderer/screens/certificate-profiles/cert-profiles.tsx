@@ -5,6 +5,7 @@ import { isCertIssuanceSupported } from '../../../common/key-family';
 import type { KeyStoreRecord } from '../../../common/key-store';
 import { AppContext } from '../../foundation/app-context';
 import { IPCException } from '../../foundation/client/ipc-exception';
+import { getContextPath } from '../../foundation/history';
 import { Misc } from '../../foundation/misc';
 import type { CertProfile } from '../../foundation/records/cert-profile';
 import { traced } from '../../foundation/traced';
@@ -66,7 +67,8 @@ export default function CertProfiles() {
     } catch (error) {
       pushError(error);
       if (error instanceof IPCException && error.code === 'UnauthorizedError') {
-        navi(ContextPath.DASHBOARD);
+        // The web service can take long to answer, and the user has gone on.
+        if (getContextPath() === ContextPath.CERTIFICATE_PROFILES) navi(ContextPath.DASHBOARD);
         await loadContexts();
       }
     } finally {

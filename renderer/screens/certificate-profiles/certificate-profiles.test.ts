@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { exampleCertificates, exampleTokens } from '../../../testbed/harness/example-state';
-import { openScriptedWindow, type ScriptedWindow } from '../../../testbed/harness/scripted-bridge';
+import { openScriptedWindow, type ScriptedWindow, soon } from '../../../testbed/harness/scripted-bridge';
 import { exampleProfiles } from '../../../testbed/world/example/profiles';
 
 const [profile] = exampleProfiles([]);
@@ -123,4 +123,20 @@ it('leaves for the dashboard when the web service no longer knows this computer'
   await page.goto(`${window.origin}/certificate-profiles`);
   await window.expectTexts('.toast', 'Sign in again');
   await window.expectTexts('h1', 'Dashboard');
+});
+
+it('stays where the user has gone when the web service says so late', async () => {
+  let answer = (_: object) => {};
+  window.answers.certProfile = () =>
+    new Promise<object>((resolve) => {
+      answer = resolve;
+    });
+  await page.goto(`${window.origin}/certificate-profiles`);
+  await soon(() => expect(window.asked('certProfile').length).toBeGreaterThan(0));
+  await page.locator('.kit-nav ::-p-text(Tokens)').click();
+  await page.locator('.kit-nav ::-p-text(Work card)').click();
+  await page.waitForSelector('.table-page');
+  answer({ success: false, error: 'Sign in again', errorCode: 'UnauthorizedError' });
+  await window.expectTexts('.toast', 'Sign in again');
+  await window.expectTexts('h1', 'Work card');
 });

@@ -345,6 +345,29 @@ it('shows the token that is chosen after a dialog of another one', async () => {
   await window.expectTexts(NAMES, 'Alice on card');
 });
 
+it.each([
+  {
+    name: 'a program has the window load anew',
+    happen: () => window.tell('AppContext', { type: 'Window', event: 'Reload' }),
+    next: '.table-page',
+  },
+  {
+    name: 'a sign-in ends in the browser',
+    happen: () => window.push('recv-sso', { success: true }),
+    next: '.dashboard',
+  },
+])('leaves an open dialog to the user when $name', async ({ happen, next }) => {
+  await open(unlocked);
+  await chooseInRow('Alice Example', 'Delete');
+  await page.waitForSelector('.hkw-modal');
+  await happen();
+  await new Promise((done) => setTimeout(done, 500));
+  await press('Close', '.hkw-modal-footer');
+  // The window as a whole, or its state.
+  await soon(() => expect(window.asked('userInfo')).toHaveLength(1));
+  await page.waitForSelector(next);
+});
+
 describe('"Back" from the dashboard', () => {
   const goBackTo = async (heading: string) => {
     await press('Dashboard', '.kit-nav');
