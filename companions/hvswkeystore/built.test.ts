@@ -29,7 +29,8 @@ beforeAll(async () => {
 afterEach(() => rmSync(tokens, { recursive: true, force: true }));
 
 function runUtility(...args: string[]): { status: number | null; stderr: string } {
-  const { status, stderr } = spawnSync(join(libs, 'hvswkeystore-util'), args, { encoding: 'utf8' });
+  const options = { encoding: 'utf8', input: JSON.stringify(args) } as const;
+  const { status, stderr } = spawnSync(join(libs, 'hvswkeystore-util'), ['--stdin'], options);
   return { status, stderr };
 }
 

@@ -1,4 +1,5 @@
 import { parseArgs } from 'node:util';
+import { readArguments } from '../arguments';
 import { readBackup, writeBackup } from './backup';
 import { assertCallerRuns } from './caller';
 import { softwareKeyStore } from './settings';
@@ -7,7 +8,8 @@ import { type Role, TokenFolder } from './token-folder';
 const USAGE = `Usage:
   hvswkeystore-util --backup --serial=S --so-pin=X --pin=Y --bkpswd=Z --bkfile=FILE
   hvswkeystore-util --restore --so-pin=X --pin=Y --bkpswd=Z --bkfile=FILE --outdir=FOLDER
-  hvswkeystore-util --delete-token --serial S`;
+  hvswkeystore-util --delete-token --serial S
+or, with the same as a JSON list by standard input: hvswkeystore-util --stdin`;
 
 const text = { type: 'string' } as const;
 const flag = { type: 'boolean' } as const;
@@ -55,8 +57,9 @@ function isPin(token: TokenFolder, role: Role, pin: string): boolean {
   }
 }
 
-function run(): void {
+async function run(): Promise<void> {
   const { values } = parseArgs({
+    args: await readArguments(),
     options: {
       backup: flag,
       restore: flag,
@@ -94,9 +97,7 @@ function run(): void {
   }
 }
 
-try {
-  run();
-} catch (error) {
-  process.stderr.write(`${(error as Error).message}\n`);
+run().catch((error) => {
+  process.stderr.write(`${error.message}\n`);
   process.exitCode = 1;
-}
+});

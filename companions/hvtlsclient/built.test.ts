@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process';
+import { spawn, spawnSync } from 'node:child_process';
 import { X509Certificate } from 'node:crypto';
 import { once } from 'node:events';
 import { readFileSync, writeFileSync } from 'node:fs';
@@ -40,7 +40,8 @@ async function run(options: Record<string, string | number | true>, ...more: str
   const args = Object.entries(options).flatMap(([name, value]) =>
     value === true ? [`--${name}`] : [`--${name}`, String(value)],
   );
-  const child = spawn(join(libs, 'hvtlsclient'), [...args, ...more]);
+  const child = spawn(join(libs, 'hvtlsclient'), ['--stdin']);
+  child.stdin.end(JSON.stringify([...args, ...more]));
   const output = { stdout: '', stderr: '' };
   child.stdout.on('data', (text) => (output.stdout += text));
   child.stderr.on('data', (text) => (output.stderr += text));
@@ -98,6 +99,15 @@ it.each(['RSA', 'EC'] as const)('proves with its %s key who it is, in TLS 1.2 an
   }
   const tokens = TokenFolder.list(softwareKeyStore().folder).filter(({ header }) => header.label === type);
   expect(tokens.map((token) => token.countFailed('user'))).toEqual([0, 0]);
+});
+
+it.each([
+  { way: 'on its command line', args: ['--host', 'localhost'], input: '', reason: '--ip is missing' },
+  { way: 'by standard input', args: ['--stdin'], input: '["--pin", "12', reason: 'holds no JSON list' },
+])('says what is wrong with its options $way, without repeating them', ({ args, input, reason }) => {
+  const { status, stderr } = spawnSync(join(libs, 'hvtlsclient'), args, { input, encoding: 'utf8' });
+  expect({ status, stderr }).toEqual({ status: 1, stderr: expect.stringContaining(reason) });
+  expect(stderr).not.toContain('12');
 });
 
 it.each([

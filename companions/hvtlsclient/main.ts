@@ -1,9 +1,10 @@
+import { readArguments } from '../arguments';
 import { parseOptions } from './options';
 import { request } from './request';
 
 /** Makes one request. Prints {status, body} for every answer. Without an answer it ends with code 1 and says why. */
 async function run(): Promise<void> {
-  const answer = await request(parseOptions(process.argv.slice(2)));
+  const answer = await request(parseOptions(await readArguments()));
   end(0, process.stdout, JSON.stringify(answer));
 }
 

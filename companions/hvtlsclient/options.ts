@@ -4,7 +4,8 @@ const USAGE = `Usage: hvtlsclient --host NAME --ip ADDRESS [--port NUMBER] --pat
   [--header "NAME: VALUE"]... [--file BODY] [--timeout SECONDS] [--chain CA-FILE] [--verbose]
   [--token LABEL --cid KEY-ID --pin PIN]
   [--httpProxyHost HOST --httpProxyPort PORT | --httpsProxyHost HOST --httpsProxyPort PORT]
-  [--proxyAuthReq --proxyUserName NAME --proxyPassword PASSWORD]`;
+  [--proxyAuthReq --proxyUserName NAME --proxyPassword PASSWORD]
+or, with the same as a JSON list by standard input: hvtlsclient --stdin`;
 
 const FLAGS = ['verbose', 'proxyAuthReq'];
 const VALUES = [

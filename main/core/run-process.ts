@@ -33,6 +33,8 @@ export interface Launch {
   file: string;
   args?: readonly string[];
   settings: SpawnOptions;
+  /** What the command reads from its standard input. */
+  input?: string;
   /** The command as logs may show it. */
   shown: string;
 }
@@ -48,7 +50,7 @@ const KILL_DELAY_MS = 1000;
 /** Runs one process to its end, or to that of its time. `mask` takes the secrets out of a text for the log. */
 export async function runProcess(
   spawn: typeof nodeSpawn,
-  { file, args = [], settings, shown }: Launch,
+  { file, args = [], settings, input, shown }: Launch,
   { timeout = 0, abort, maxBuffer = MAX_BUFFER_SIZE, cwd, env }: ProcessOptions,
   mask: (text: string) => string,
 ): Promise<CmdResponse> {
@@ -75,7 +77,7 @@ export async function runProcess(
   const stdout = collect(child.stdout, maxBuffer, 'stdout');
   const stderr = collect(child.stderr, maxBuffer, 'stderr');
   child.stdin?.on('error', () => {});
-  child.stdin?.end();
+  child.stdin?.end(input);
 
   return new Promise((resolve) => {
     let isTimedOut = false;

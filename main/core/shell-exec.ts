@@ -19,6 +19,11 @@ export interface RunOptions {
   secrets?: readonly string[];
   /** The output holds secrets that can't be named beforehand: the caller logs what of it may be seen. */
   hidesOutput?: boolean;
+  /**
+   * For the programs that ship with this one: they take their arguments by standard input too, where other users of the
+   * computer can't read them.
+   */
+  hidesArguments?: boolean;
   options?: ProcessOptions;
 }
 
@@ -132,7 +137,8 @@ export class ShellExec {
   private runProgram([file, ...own]: ProgramCommand, opt: RunOptions): Promise<CmdResponse> {
     const args = [...own, ...(opt.args ?? [])];
     const shown = maskWords([file, ...args], opt).join(' ');
-    return this.run({ file, args, settings: {}, shown }, opt);
+    const given = opt.hidesArguments ? { args: ['--stdin'], input: JSON.stringify(args) } : { args };
+    return this.run({ file, ...given, settings: {}, shown }, opt);
   }
 
   private run(launch: Launch, opt: RunOptions): Promise<CmdResponse> {

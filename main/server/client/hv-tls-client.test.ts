@@ -1,5 +1,6 @@
+import type { spawn } from 'node:child_process';
 import { existsSync, readFileSync, statSync } from 'node:fs';
-import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { goOn } from '../../core/caller';
 import { libraryFolder } from '../../core/library-paths';
 import { type CmdResponse, ShellExec } from '../../core/shell-exec';
@@ -53,6 +54,20 @@ it('hands everything to the program as it is, and the body in a file that only t
   );
   expect(lines.join('\n')).toContain('--pin *** --port 8');
   expect(lines.join('\n')).not.toMatch(/a pin|a "b"/);
+});
+
+it('shows PIN and password to nobody who lists the processes', async () => {
+  const shell = ShellExec.getInstance() as unknown as { spawn: typeof spawn };
+  const started = vi.spyOn(shell, 'spawn').mockImplementation(() => {
+    throw new Error('not here');
+  });
+  onTestFinished(() => started.mockRestore());
+  const authInfo = { type: 'basic', userName: 'ann', password: 'of ann' } as const;
+  const proxy = { type: 'HTTP', server: 'proxy.example', port: '80', authInfo } as const;
+  const call = new HvTlsClient({ ...key, host: 'localhost', proxy }).get('/', headers);
+  await expect(call).rejects.toThrow('not here');
+  expect(started).toHaveBeenCalledOnce();
+  expect(JSON.stringify(started.mock.calls)).not.toMatch(/a pin|of ann/);
 });
 
 it('names neither proxy nor key nor limits that there are none of', async () => {

@@ -109,6 +109,7 @@ export class HvTlsClient {
       NODE_EXTRA_CA_CERTS: undefined,
     };
     return ShellExec.getInstance().runCmd([program, ...args], {
+      hidesArguments: true,
       hidesOutput: true,
       options: { cwd: this.cwd, env, abort: currentCaller().stop },
     });

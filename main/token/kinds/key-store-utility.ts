@@ -21,7 +21,10 @@ export function findUtility(): { cwd: string; appname: string } {
 const CALLER = { HVSWKEYSTORE_CALLER: String(process.pid) };
 
 export function runUtility(args: readonly string[], { cwd, appname } = findUtility()): Promise<CmdResponse> {
-  return ShellExec.getInstance().runCmd([join(cwd, appname), ...args], { options: { env: CALLER } });
+  return ShellExec.getInstance().runCmd([join(cwd, appname), ...args], {
+    hidesArguments: true,
+    options: { env: CALLER },
+  });
 }
 
 export function secretOptions({ sopin, pin, pswd }: BackupSecrets): string[] {

@@ -1,3 +1,4 @@
+import type { spawn as nodeSpawn } from 'node:child_process';
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join, relative } from 'node:path';
@@ -30,6 +31,8 @@ vi.stubEnv('HKW_PLATFORM', 'mac');
 const PASSWORD = 'for the backup';
 const NAME = 'HVL-20250301';
 const lines = watchLog();
+/** What other users of the computer see in the list of processes. */
+const started: unknown[] = [];
 
 let manager: TokenManager;
 
@@ -39,6 +42,11 @@ beforeEach(async () => {
   configure(keyStore('HVSWKS', '', { type: 'SWToken', removable: false }));
   await startProgram();
   await manager.initToken('HVSWKS-1', SO_PIN, PIN, HVLToken.LABEL);
+  const spawn: typeof nodeSpawn = Reflect.get(shellExec, 'spawn');
+  vi.spyOn(shellExec as unknown as { spawn: typeof nodeSpawn }, 'spawn').mockImplementation((...how) => {
+    started.push(how);
+    return spawn(...how);
+  });
 });
 afterEach(() => {
   vi.restoreAllMocks();
@@ -46,7 +54,9 @@ afterEach(() => {
   rmSync(TOKEN_DIR, { recursive: true });
   rmSync(BKUP_DIR, { recursive: true, force: true });
   expect(existsSync(TEMP_DIR) ? readdirSync(TEMP_DIR) : []).toEqual([]);
-  expect(lines.join('\n')).not.toMatch(new RegExp([PIN, SO_PIN, PASSWORD].join('|')));
+  expect(lines.join('\n') + JSON.stringify(started)).not.toMatch(
+    new RegExp([PIN, SO_PIN, PASSWORD].join('|')),
+  );
 });
 
 async function startProgram(): Promise<void> {
