@@ -32,6 +32,11 @@ it('refreshes all tokens, the certificates and the windows, though nothing was p
   expect(await service.refresh()).toEqual({ success: true, error: '' });
   expect(done).toEqual([UserType.UNKNOWN, { type: 'Token', event: 'Update', tokens: [] }]);
 
+  done.length = 0;
+  vi.spyOn(service.getToken('CARDS-0'), 'open').mockRejectedValueOnce(new Error('no answer'));
+  expect(await service.refresh()).toEqual({ success: false, error: 'no answer' });
+  expect(done).toHaveLength(2);
+
   tokenHooks.refreshCertificateService = () => Promise.reject(new Error('no certificates'));
   expect(await service.refresh()).toEqual({ success: false, error: 'no certificates' });
 

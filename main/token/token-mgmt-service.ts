@@ -98,9 +98,11 @@ export class TokenMgmtService extends Service {
     try {
       await this.manager.checkRemovableTokens();
       log.info('refresh():Refresh Tokens');
-      await this.manager.refresh();
-      await tokenHooks.refreshCertificateService();
-      this.manager.sendUpdate();
+      // A token that doesn't answer keeps nobody from reading the others.
+      await this.manager.refresh().finally(async () => {
+        await tokenHooks.refreshCertificateService();
+        this.manager.sendUpdate();
+      });
       return succeeded();
     } catch (error) {
       log.error(`refresh():Caught Exception:${Misc.getErrMsg(error)}`);
