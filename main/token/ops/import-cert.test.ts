@@ -303,6 +303,10 @@ describe('A file of certificates', () => {
     // This kind takes no CA certificates, and that is no failure.
     expect(await token.importCert('X509', toFile(own, ca), undefined, ['07'], false)).toEqual(succeeded);
     expect(countObjects(token).certificates).toBe(1);
+    expect(await token.importCert('X509', toFile(own, await make()), undefined, [], false)).toEqual(
+      succeeded,
+    );
+    expect(countObjects(token).certificates).toBe(2);
   });
 
   it("keeps the user's certificate when a CA certificate doesn't fit the token", async () => {

@@ -84,15 +84,13 @@ async function importCertificates(work: Import): Promise<boolean> {
   for (const certificate of file.eeCerts) {
     await pause();
     const isThere = findCertificates(token.crypto!, certificate).length > 0;
-    if (isThere && !token.areDuplicatesAllowed()) {
-      assertWorkLeft(authorities);
-      continue;
-    }
     // A copy would only show as a second equal row. The places of a YubiKey each need one of their own.
     if (isThere && !isMadeByYubico(token.slotInfo)) continue;
     await installCertificate(work, certificate);
     isInstalled = true;
   }
+  const areAllThere = file.eeCerts.length > 0 && !isInstalled;
+  if (areAllThere && !token.areDuplicatesAllowed()) assertWorkLeft(authorities);
   return isInstalled;
 }
 
