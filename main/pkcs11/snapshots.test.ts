@@ -42,6 +42,8 @@ it.each([
   { name: 'memory of unknown size', info: {}, shown: { totalPrivateMemory: 10 * MEBIBYTE } },
   { name: 'a YubiKey', info: { label: 'My YubiKey PIV' }, shown: { maxPinLen: 8 } },
   { name: 'another token', info: { label: 'my yubikey' }, shown: { maxPinLen: 48 } },
+  { name: 'a label with blanks', info: { label: ' Mine ' }, shown: { label: 'Mine' } },
+  { name: 'a token without a label', info: { label: '' }, shown: { label: 'Unknown' } },
   { name: 'a token without a clock', info: {}, shown: { utcTime: null } },
   {
     name: 'a token with a clock',

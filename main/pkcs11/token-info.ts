@@ -67,6 +67,7 @@ export class TokenInfo extends HandleObject {
       log.debug(`getInfo():info = ${JSON.stringify(info)}`);
       const hasClock = (info.flags & TokenFlag.CLOCK_ON_TOKEN) !== 0;
       Object.assign(this, info, {
+        label: info.label.trim() || 'Unknown',
         totalPublicMemory: Math.min(info.totalPublicMemory, MAX_MEMORY_BYTES),
         freePublicMemory: Math.min(info.freePublicMemory, MAX_MEMORY_BYTES),
         totalPrivateMemory: Math.min(info.totalPrivateMemory, MAX_MEMORY_BYTES),

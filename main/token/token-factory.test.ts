@@ -1,13 +1,7 @@
 import { createHash } from 'node:crypto';
 import { expect, it } from 'vitest';
 import type { Handle } from '../../platform/cryptoki/types';
-import {
-  initializeToken,
-  loadToken,
-  makeToken,
-  openModule,
-  softwareLibrary,
-} from '../../testbed/harness/tokens';
+import { initializeToken, makeToken, openModule, softwareLibrary } from '../../testbed/harness/tokens';
 import type { BaseToken } from './base-token';
 import type { HVANVToken } from './kinds/hvanv-token';
 
@@ -105,18 +99,6 @@ it('shows itself to the windows in plain JSON, under its key store', async () =>
   expect(record.mechanism.map(({ type }) => type)).toEqual(
     record.mechanism.map(({ type }) => type).toSorted((a, b) => a - b),
   );
-});
-
-it.each([
-  { label: '   ', shown: 'Unknown' },
-  { label: '', shown: '' },
-  { label: ' Mine ', shown: 'Mine' },
-])('shows the label "$label" as "$shown"', async ({ label, shown }) => {
-  const module = openModule(softwareLibrary());
-  const token = await loadToken(module, 0);
-  token.tokenInfo.label = label;
-  await token.load(module.keyStore, 0);
-  expect(token.tokenInfo.label).toBe(shown);
 });
 
 it('lets work on one token wait its turn', async () => {

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, readdirSync, renameSync, rmdirSync, rmSync } from 'node:fs';
+import { mkdirSync, readdirSync, renameSync, rmdirSync, rmSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
@@ -14,7 +14,7 @@ import { Session } from '../../platform/cryptoki/session';
 import type { Cryptoki, Handle } from '../../platform/cryptoki/types';
 import { FailingLibrary } from '../../testbed/harness/failing-library';
 import { configure, type Device, keyStore, makeDevice } from '../../testbed/harness/key-stores';
-import { cardReaders } from '../../testbed/harness/load-from-sources';
+import { cardReaders, settingsOf } from '../../testbed/harness/load-from-sources';
 import { PIN, SO_PIN, softHsm, softwareLibrary } from '../../testbed/harness/tokens';
 import { ConfigManager } from '../core/config/config-manager';
 import { TOKEN_DIR } from '../core/context-utils';
@@ -643,6 +643,23 @@ describe('Operations', () => {
     await start();
     expect(await run()).toMatchObject({ success: false, error });
     expect(sent).toEqual([]);
+  });
+
+  it('reset the PIN of one of two cards without labels, which stays without one', async () => {
+    const library = join(homedir(), 'nameless.dylib');
+    const slots = ['1', '2'].map((serial) => ({
+      description: 'Reader',
+      manufacturer: 'Maker',
+      token: { label: '', serial, soPin: SO_PIN, pin: PIN },
+    }));
+    writeFileSync(settingsOf(library), JSON.stringify({ removable: true, slots }));
+    await start(keyStore('CARDS', library));
+    const labels = () => manager.getTokens().map(({ label, tokenInfo }) => [label, tokenInfo.label]);
+    const nameless = Array(2).fill(['', 'Unknown']);
+    expect(labels()).toEqual(nameless);
+    const reset = await manager.resetPIN('CARDS-0', SO_PIN, PIN, 'Unknown');
+    expect(reset).toMatchObject({ ...succeeded, tokenId: 'CARDS-0' });
+    expect(labels()).toEqual(nameless);
   });
 
   it('refuse a backup of foreign tokens, and a PIN check while somebody is logged in', async () => {

@@ -61,15 +61,18 @@ export async function resetPIN(
   return { ...result, ...(await findReloaded(manager, token, newLabel, result.error)) };
 }
 
-/** The program tells the tokens of the software key store apart by their labels, so they keep them. */
+/**
+ * The program tells the tokens of the software key store apart by their labels, so they keep them. So does a token that
+ * is called as the program shows it: it may have no label.
+ */
 function chooseLabel(token: BaseToken, wanted: string): string {
-  return token instanceof HVLToken ? token.label : wanted;
+  return token instanceof HVLToken || wanted === token.tokenInfo.label ? token.label : wanted;
 }
 
 /** The token has changed whatever its operation answered, so `success` stays as it was. */
 async function findReloaded(
   manager: TokenManager,
-  { keyStoreId }: BaseToken,
+  { keyStoreId, hash }: BaseToken,
   label: string,
   error: string,
 ): Promise<{ tokenId: string; error: string }> {
@@ -78,7 +81,9 @@ async function findReloaded(
     if (!keyStore) throw new Error(t('error.keystore-not-found'));
     await manager.load(keyStore);
     // Tokens of other key stores may bear the same label.
-    const found = manager.findTokenByKeyStoreId(keyStoreId).findLast((each) => each.label === label);
+    const tokens = manager.findTokenByKeyStoreId(keyStoreId);
+    const found =
+      tokens.find((each) => each.hash === hash) ?? tokens.findLast((each) => each.label === label);
     if (!found) throw new Error(t('error.updated-token-not-found'));
     return { tokenId: found.id, error };
   } catch (failure) {

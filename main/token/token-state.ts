@@ -100,7 +100,6 @@ export abstract class TokenState extends HandleObject {
     this.enable = true;
     this.slot = slotIndex;
     crypto.keyStore = keyStore;
-    if (this.tokenInfo.label) this.tokenInfo.label = this.tokenInfo.label.trim() || 'Unknown';
     return crypto;
   }
 
