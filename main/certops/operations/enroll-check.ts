@@ -31,7 +31,6 @@ export async function checkProfiles(
   { fetchMissing, autoEnroll }: Operations,
 ): Promise<void> {
   const { profiles, certs, enrollments } = await readAllRecords(registry);
-  const fetched = await fetchMissing({ profiles, certs });
   const settings = await DeviceManager.getInstance().getUsableDeviceSettings();
   const getUsers = ({ deviceIds = [] }: CertProfileRecord) =>
     deviceIds.map((id) => settings.get(id)?.userId).filter((userId) => userId !== undefined);
@@ -40,15 +39,23 @@ export async function checkProfiles(
     const last = findLast(enrollments, id);
     return { last, cert: last && certs.find(({ enrollmentId }) => enrollmentId === last.id) };
   };
-  await checkEach('enroll', profiles, async (profile) => {
+  // It may wait for a PIN. What the user has to do himself doesn't wait with it.
+  const fetching = fetchMissing({ profiles, certs });
+  const enrollNext: AutoEnroll = async (...run) => {
+    await fetching;
+    await autoEnroll(...run);
+  };
+  const checks = checkEach('enroll', profiles, async (profile) => {
     const { last, cert } = findIssued(profile);
     // The latest request can be that of a renewal, and leaves the old certificate in use. Or another computer has sent it.
     const hasOwn = certs.some((each) => isInUseHere(each, profile));
     if (hasOwn && last?.status !== EnrollStatus.ISSUED) return;
-    const isHere = hasOwn || (cert !== undefined && (cert.hkwCert !== undefined || fetched.has(cert.id)));
+    const isHere =
+      hasOwn || (cert !== undefined && (cert.hkwCert !== undefined || (await fetching).has(cert.id)));
     if (!mayEnroll(profile, last?.status, cert?.status, isHere)) return;
-    await check(profile, getUsers(profile), autoEnroll, cert);
+    await check(profile, getUsers(profile), enrollNext, cert);
   });
+  await Promise.all([fetching, checks]);
 }
 
 const isInUseHere = ({ certProfileId, status, isRenewed, hkwCert }: HksCert, { id }: CertProfileRecord) =>

@@ -4,7 +4,7 @@ import { createCryptoki } from '../../../companions/hvswkeystore';
 import { useDesktop } from '../../../platform/desktop';
 import { RecordingDesktop, type RecordingWindow } from '../../../platform/desktop/recording';
 import { makeDevice } from '../../../testbed/harness/key-stores';
-import { loadToken, openModule } from '../../../testbed/harness/tokens';
+import { loadToken, openModule, PIN } from '../../../testbed/harness/tokens';
 import { JobManager } from '../../automation/job-manager';
 import { runFor } from '../../core/caller';
 import { program } from '../../core/program';
@@ -13,7 +13,16 @@ import { PINDialog } from '../../shell/pin-dialog';
 import type { BaseToken } from '../../token/base-token';
 import { tokenHooks } from '../../token/token-hooks';
 import { CertMgmtService } from '../cert-mgmt-service';
-import { logIn, noticesAbout, plugIn, profileNamed, signInOnce, withPolicy } from './computer.fixture';
+import {
+  enroll,
+  logIn,
+  noticesAbout,
+  plugIn,
+  profileNamed,
+  signInOnce,
+  withPolicy,
+  world,
+} from './computer.fixture';
 
 signInOnce('mara');
 
@@ -74,6 +83,29 @@ it('a PIN window comes to the front when the user begins what has to wait for it
     });
     await closeNext();
     await Promise.all([check, own]);
+  });
+});
+
+it.each([
+  { name: 'a new certificate', prepare: async () => {} },
+  {
+    name: 'one that was issued before',
+    async prepare() {
+      await card.login(UserType.USER, PIN);
+      world.overrides = [{ path: '/api/v1/cert/issuance', isCut: true }];
+      expect(await enroll('Sign-in', card.id)).toMatchObject({ success: false, status: 'READY' });
+      world.overrides = [];
+      await card.logout(UserType.USER);
+    },
+  },
+])('offers what the user enrolls by hand while a PIN window waits for $name', async ({ prepare }) => {
+  await withPolicy('Sign-in', onCard, async () => {
+    await prepare();
+    const check = runFor({ kind: 'schedule' }, () => CertMgmtService.getInstance().enrollCheck());
+    await vi.waitFor(() => expect(desktop.openWindows).toHaveLength(1), { timeout: 30_000 });
+    expect(noticesAbout('Email encryption')).toHaveLength(1);
+    desktop.openWindows[0]!.close();
+    await check;
   });
 });
 
