@@ -25,13 +25,15 @@ export const scriptCommands: Handlers<'postactions' | 'postscript'> = {
     return { ...answer, success: answer.success && answer.results.length > 0 };
   },
 
-  postscript: withRecord({}, ({ tokenId, certId, scriptConfig, options }) =>
-    service().runScript(
-      text(tokenId),
-      text(certId),
-      toScriptInfo(scriptConfig),
-      optional(options, toOptions),
-    ),
+  postscript: withRecord({}, async ({ tokenId, certId, scriptConfig, options }) =>
+    isRecord(scriptConfig)
+      ? service().runScript(
+          text(tokenId),
+          text(certId),
+          toScriptInfo(scriptConfig),
+          optional(options, toOptions),
+        )
+      : { success: false, error: invalidRequest() },
   ),
 };
 

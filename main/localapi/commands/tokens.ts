@@ -2,7 +2,7 @@ import type { TokenCommands } from '../../../common/commands/tokens';
 import { KeyTypeStr, UserType } from '../../../common/enums';
 import { isRecord } from '../../../common/is-record';
 import { convertSDKKeyTypeToKeyTypeStr } from '../../../common/key-family';
-import { type GenerateOptions, isRegistrationOption } from '../../../common/token-results';
+import { type DataResult, type GenerateOptions, isRegistrationOption } from '../../../common/token-results';
 import type { Unchecked } from '../../../common/unchecked';
 import { CertMgmtService } from '../../certops/cert-mgmt-service';
 import { currentCaller } from '../../core/caller';
@@ -111,18 +111,31 @@ export const tokenCommands: Handlers<keyof TokenCommands> = {
     },
   ),
 
-  sign: requireRecord({ datab64: '' }, ({ tokenId, certId, sigAlgo, format, datab64, options }) =>
-    certificates().sign(text(tokenId), text(certId), text(sigAlgo), text(format), text(datab64), options),
+  sign: requireRecord(
+    { datab64: '' },
+    withData(({ tokenId, certId, sigAlgo, format, datab64, options }) =>
+      certificates().sign(text(tokenId), text(certId), text(sigAlgo), text(format), text(datab64), options),
+    ),
   ),
 
-  encrypt: requireRecord({ datab64: '' }, (parameter) =>
-    certificates().encrypt(text(parameter.tokenId), ...readCryptRequest(parameter)),
+  encrypt: requireRecord(
+    { datab64: '' },
+    withData((parameter) => certificates().encrypt(text(parameter.tokenId), ...readCryptRequest(parameter))),
   ),
 
-  decrypt: requireRecord({ datab64: '' }, (parameter) =>
-    certificates().decrypt(text(parameter.tokenId), ...readCryptRequest(parameter)),
+  decrypt: requireRecord(
+    { datab64: '' },
+    withData((parameter) => certificates().decrypt(text(parameter.tokenId), ...readCryptRequest(parameter))),
   ),
 };
+
+/** The data may be empty, but not missing. */
+function withData<P extends { datab64?: unknown }>(work: (parameter: P) => Promise<DataResult>) {
+  return async (parameter: P): Promise<DataResult> =>
+    typeof parameter.datab64 === 'string'
+      ? work(parameter)
+      : { success: false, error: invalidRequest(), datab64: '' };
+}
 
 const readCryptRequest = ({ certId, paddingType, hashAlgo, datab64 }: Parameter<'encrypt' | 'decrypt'>) =>
   [text(certId), text(paddingType), text(hashAlgo), text(datab64)] as const;

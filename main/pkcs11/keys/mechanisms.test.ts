@@ -100,6 +100,7 @@ describe('signing options', () => {
     { options: { contextb64: null }, error: 'Invalid contextb64: not a base64 string' },
     { options: { hedgeVariant: '1' }, error: 'Invalid hedgeVariant=1' },
     { options: { hedgeVariant: 3, contextb64: 'Q' }, error: 'Invalid hedgeVariant=3' },
+    { options: { hashAlgo: 5 }, error: 'Invalid hashAlgo=5' },
   ])('refuse $options', ({ options, error }) => {
     expect(() => parsePqcSignOptions(options)).toThrow(error);
     // The format doesn't matter to the pre-hash builders.

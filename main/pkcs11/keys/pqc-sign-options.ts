@@ -20,7 +20,9 @@ export function parsePqcSignOptions(options: unknown): PqcSignOptions {
   }
   const context = parseContext(given.contextb64);
   logger.silly(`parsePqcSignOptions():hedgeVariant=${hedgeVariant} contextLength=${context?.length ?? 0}`);
-  return { hashAlgo: given.hashAlgo as string | undefined, hedgeVariant, ...(context && { context }) };
+  const hashAlgo = given.hashAlgo ?? undefined;
+  if (hashAlgo !== undefined && typeof hashAlgo !== 'string') throw new Error(`Invalid hashAlgo=${hashAlgo}`);
+  return { hashAlgo, hedgeVariant, ...(context && { context }) };
 }
 
 function parseContext(base64: unknown): Uint8Array | undefined {
