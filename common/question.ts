@@ -11,7 +11,8 @@ export type Wish =
   | 'run-script'
   | 'run-action'
   | 'register-token'
-  | 'read-proxy-password';
+  | 'read-proxy-password'
+  | 'trust-authority';
 
 /** As the window gets it in its address. */
 export interface Question {

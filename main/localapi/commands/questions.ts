@@ -7,12 +7,14 @@ import { findUnknown } from '../../automation/scripts/known-actions';
 import { CertMgmtService } from '../../certops/cert-mgmt-service';
 import { getSlot } from '../../certops/operations/key-stores';
 import { ConfigManager } from '../../core/config/config-manager';
+import { Misc } from '../../core/misc';
+import { DeviceManager } from '../../server/device/device-manager';
 import { HksCertManager } from '../../server/records/hks-cert-manager';
 import { ProfileManager } from '../../server/records/profile-manager';
 import { isNamedHost, originOf } from '../../server/sign-in/hosts';
 import { TokenManager } from '../../token/token-manager';
 import { KEY_FORMATS, LONGEST_FILE } from './certificates';
-import { type Parameter, text } from './command';
+import { type Parameter, text, texts } from './command';
 import { isNonce } from './computer';
 import { findReplaced, replacesKey } from './replaced-keys';
 import { toActions, toScriptInfo } from './scripts';
@@ -26,6 +28,8 @@ export interface Wanted {
   thumbprint?: string;
   /** The key in a YubiKey's place that makes room for the new one, as `readPlace` tells it. */
   replaced?: string;
+  /** Another question about the same call. */
+  also?: Wanted;
 }
 
 type Find<Name extends CommandName> = (
@@ -54,8 +58,8 @@ type Harmless =
 export const questions: { readonly [Name in Exclude<CommandName, Harmless>]: Rule<Name> } = {
   exportCert: {
     refused: { exported: '' },
-    find: ({ format, certId, tokenId }) =>
-      KEY_FORMATS.includes(text(format)) ? aboutKey('export-key', certId, tokenId) : undefined,
+    find: ({ format, certId, tokenId, passwd }) =>
+      KEY_FORMATS.includes(text(format)) && passwd ? aboutKey('export-key', certId, tokenId) : undefined,
   },
   deleteCert: {
     refused: {},
@@ -69,10 +73,12 @@ export const questions: { readonly [Name in Exclude<CommandName, Harmless>]: Rul
     refused: { warning: '' },
     find: async (parameter) => {
       const { tokenId, datab64, options } = parameter;
-      const isRead = text(datab64).length <= LONGEST_FILE;
-      if (!isRead || !(await replacesKey(tokenOf(tokenId), parameter))) return undefined;
+      if (text(datab64).length > LONGEST_FILE) return undefined;
+      const roots = await aboutRoots(parameter);
+      if (!(await replacesKey(tokenOf(tokenId), parameter))) return roots;
       const slot = isRecord(options) ? options.slot : undefined;
-      return (await aboutPlace(tokenId, slot)) ?? aboutToken('replace-key', tokenId);
+      const replaced = (await aboutPlace(tokenId, slot)) ?? aboutToken('replace-key', tokenId);
+      return { ...replaced, also: roots };
     },
   },
   enroll: { refused: {}, find: (parameter) => aboutOperation('enroll', parameter) },
@@ -80,7 +86,11 @@ export const questions: { readonly [Name in Exclude<CommandName, Harmless>]: Rul
   recover: { refused: {}, find: (parameter) => aboutOperation('recover', parameter) },
 
   resetpin: { refused: { managementKey: '' }, find: ({ tokenId }) => aboutToken('reset-token', tokenId) },
-  initToken: { refused: { tokenId: '' }, find: ({ tokenId }) => aboutToken('init-token', tokenId) },
+  initToken: {
+    refused: { tokenId: '' },
+    find: ({ tokenId }) =>
+      tokenOf(tokenId).status === 'UNINITIALIZED' ? aboutToken('init-token', tokenId) : undefined,
+  },
   restoreToken: { refused: { tokenId: '' }, find: ({ tokenId }) => aboutToken('restore-token', tokenId) },
   registerProvider: { refused: {}, find: aboutRegistration },
   registerToken: { refused: {}, find: aboutRegistration },
@@ -88,10 +98,12 @@ export const questions: { readonly [Name in Exclude<CommandName, Harmless>]: Rul
   signOut: { refused: {}, find: ({ userId }) => (userId ? { wish: 'sign-out', subject: '' } : undefined) },
   signin: {
     refused: { url: undefined },
-    find: ({ type, hostUrl }) => {
+    find: async ({ type, hostUrl }) => {
       const origin = originOf(text(hostUrl));
-      const isHarmless = type !== 'sso' || !origin || isNamedHost(origin);
-      return isHarmless ? undefined : { wish: 'sign-in', subject: origin };
+      if (type !== 'sso' || !origin || isNamedHost(origin)) return undefined;
+      // Nobody signs in beside a registration that holds.
+      const isSignedIn = (await DeviceManager.getInstance().getDeviceSetting()) !== undefined;
+      return isSignedIn ? undefined : { wish: 'sign-in', subject: origin };
     },
   },
 
@@ -137,6 +149,20 @@ function aboutToken(wish: Wish, tokenId: unknown): Wanted {
 async function aboutPlace(tokenId: unknown, slot: unknown): Promise<Wanted | undefined> {
   const replaced = await findReplaced(tokenOf(tokenId), slot);
   return replaced ? { ...aboutToken('replace-key', tokenId), replaced } : undefined;
+}
+
+/** Windows trusts whatever is in its store of roots. */
+async function aboutRoots(parameter: Parameter<'importCert'>): Promise<Wanted | undefined> {
+  const { tokenId, format, datab64, passwd, importCA, options } = parameter;
+  if (!Misc.isWin() || !isRecord(options) || !options.installToCaStore) return undefined;
+  const chosen = texts(importCA);
+  const file = await tokenOf(tokenId).processCaAndEeCerts(text(format), text(datab64), text(passwd));
+  const roots = file.caCerts.filter(
+    ({ isSelfSigned, serial, thumbprintSha256 }) =>
+      isSelfSigned && (chosen.includes(serial) || chosen.includes(thumbprintSha256)),
+  );
+  const subject = roots.map((root) => root.getSubjectStr()).join('\n');
+  return roots.length > 0 ? { wish: 'trust-authority', subject } : undefined;
 }
 
 /** A page can make a certificate of its own for somebody else's key, so all that belong to the key are named. */

@@ -39,8 +39,11 @@ export async function askingFirst(
   try {
     wanted = await rule.find(parameter);
     if (!wanted) return goOn({ replaceable: '' }, run);
-    const { wish, subject } = wanted;
-    const isAllowed = await program.askUser({ wish, subject, asker: nameOf(caller) }, caller.gone);
+    let isAllowed = true;
+    for (let each: Wanted | undefined = wanted; each && isAllowed; each = each.also) {
+      const { wish, subject } = each;
+      isAllowed = await program.askUser({ wish, subject, asker: nameOf(caller) }, caller.gone);
+    }
     // The yes is for what the user has read, not for what has taken its place since.
     const isSame = isAllowed && isDeepStrictEqual(await rule.find(parameter), wanted);
     if (!isSame) throw new Error(t('error.not-allowed'));
