@@ -38,8 +38,6 @@ export class APIService extends Service {
   server: HttpServer | undefined;
   /** Listens at the other address of "localhost". */
   private twin: Server | undefined;
-  serverPid = '';
-  serverUser = '';
   private readonly routes = createUserRoutes();
   /** Another process of the program serves this user already. */
   duplicated = false;
@@ -88,11 +86,6 @@ export class APIService extends Service {
       return;
     }
     callback?.();
-    if (!(await this.getServerPidAndUser())) {
-      log.error('_start():Failed to get server pid and username');
-      this.close();
-      return;
-    }
     const isDispatching = await APIDispatcher.getInstance().start({
       routes: this.routes,
       isUser: (caller) => this.isUser(caller),
@@ -134,14 +127,6 @@ export class APIService extends Service {
     this.port = 0;
   }
 
-  private async getServerPidAndUser(): Promise<boolean> {
-    const owner = (await findListeners([this.port])).get(this.port);
-    if (!owner || !(Misc.isLin() || isOwnProgram(owner.program))) return false;
-    this.serverPid = owner.pid || String(process.pid);
-    this.serverUser = owner.user;
-    return true;
-  }
-
   private addRoutes(app: Express): void {
     app.use(readBody);
     app.use(refuseDirectCalls);
@@ -157,7 +142,7 @@ export class APIService extends Service {
     app.get('/api/v1/connection/:remote', async (req, res) => {
       if (!(await this.isValidRemoteUser(req, req.params.remote))) {
         res.status(404).json({ success: false, error: 'invalid user' });
-      } else if (program.activated) res.json({ success: true, user: this.serverUser });
+      } else if (program.activated) res.json({ success: true, user: ownUser() });
       else res.json({ success: false, error: 'app is not ready' });
     });
   }

@@ -5,6 +5,7 @@ import type { Result } from '../../../common/result';
 import { LocalApiClient } from '../../../testbed/world/web-page/local-api-client';
 import { type Caller, currentCaller, runFor } from '../../core/caller';
 import { Logger } from '../../core/logger';
+import { ShellExec } from '../../core/shell-exec';
 import { APIHandler } from '../api-handler';
 import { connectProgram } from '../program';
 import { APIDispatcher } from './api-dispatcher';
@@ -42,6 +43,14 @@ it('starts beside any other program on Node.js, but not beside itself', async ()
   expect(permission).toEqual({ success: true, error: '' });
   expect(service.port).toBeGreaterThan(LOCAL_PORTS[0]!);
   expect(await APIService.canStart('localhost')).toMatchObject({ success: false });
+});
+
+it('serves its user although the system can not list who listens', async () => {
+  await service.stop();
+  const list = vi.spyOn(ShellExec.getInstance(), 'runCmd').mockRejectedValue(new Error('timed out'));
+  await service.start();
+  expect(service.port).toBeGreaterThan(LOCAL_PORTS[0]!);
+  list.mockRestore();
 });
 
 it('knows the page behind a call that is passed on, that it can be made up, and when it has gone', async () => {
