@@ -34,7 +34,7 @@ export interface HKWModalProps {
   onSubmit?(): unknown;
   /** While it gives true, the Enter key closes the dialog instead of submitting it. */
   disableSubmit?(): boolean;
-  /** Disables the Copy and Close buttons. */
+  /** Disables the Copy and Close buttons, and every other way to close the dialog. */
   disableButtons?: boolean;
   /** With it, submitting copies this text. */
   copyData?: string;
@@ -61,6 +61,7 @@ export function HKWModal({ show, crunch, size = 'md', onClose, ...props }: HKWMo
   const [isOpen, setOpen] = useState(show);
   const [isBusy, setBusy] = useState(false);
   const isRunning = useRef(false);
+  const isHeld = isBusy || props.disableButtons === true;
   useEffect(() => setOpen(show), [show]);
   // The control kit prepares even a closed dialog, which would hold up the window's first drawing.
   const [isNeeded, setNeeded] = useState(show);
@@ -107,7 +108,7 @@ export function HKWModal({ show, crunch, size = 'md', onClose, ...props }: HKWMo
     if (event.key !== 'Enter' || event.nativeEvent.isComposing || event.defaultPrevented) return;
     if (!isOwn(event) || target.matches(PRESSED_BY_ENTER)) return;
     event.preventDefault();
-    if (isBusy || target.matches('input[type="file"]')) return;
+    if (isHeld || target.matches('input[type="file"]')) return;
     if (props.disableSubmit?.()) close();
     else void submit();
   };
@@ -123,8 +124,8 @@ export function HKWModal({ show, crunch, size = 'md', onClose, ...props }: HKWMo
       zIndex={Number(tokens.layer.dialog)}
       className={crunch ? 'hkw-modal hkw-modal-crunch' : 'hkw-modal'}
       mask={{ closable: false }}
-      keyboard={!isBusy}
-      closable={{ disabled: isBusy, 'aria-label': t('button.close') }}
+      keyboard={!isHeld}
+      closable={{ disabled: isHeld, 'aria-label': t('button.close') }}
       footer={null}
       onCancel={close}
       wrapProps={{ onKeyDown }}

@@ -80,6 +80,28 @@ describe('the scripts of a certificate', () => {
     expect((await page.$$('.hkw-modal .kit-table-check')).length > 0).toBe(canRun);
   });
 
+  it('keep their dialog open while they run', async () => {
+    let finish = (_: object) => {};
+    window.answers.postscript = () =>
+      new Promise<object>((resolve) => {
+        finish = resolve;
+      });
+    await open();
+    await page.locator('.hkw-modal .tableRow [type=checkbox]').click();
+    await press('Rerun');
+    await soon(() => expect(window.asked('postscript')).toHaveLength(1));
+    await page.keyboard.press('Escape');
+    await page.$eval('.hkw-modal .ant-modal-close', (cross) => (cross as HTMLElement).click());
+    await page.focus('.hkw-modal');
+    await page.keyboard.press('Enter');
+    // As long as a dialog takes to go.
+    await new Promise((done) => setTimeout(done, 600));
+    finish({});
+    await soon(async () => expect(await statuses()).toEqual(['Completed', 'Failed', 'Failed']));
+    await page.keyboard.press('Escape');
+    await soon(async () => expect(await page.$('.hkw-modal')).toBeNull());
+  });
+
   it('stay as they are when the certificate has gone meanwhile', async () => {
     await open();
     window.answers.certificate = { success: false, error: 'Pulled out' };
