@@ -42,9 +42,9 @@ function keepFromForm(event: KeyboardEvent<HTMLElement>): void {
 
 const FIELD_FORMAT = 'DD-MMM-YYYY';
 
-/** Moved sideways until it is whole in view: on its field's other side it could leave the window. */
+/** Moved until it is whole in view: on its field's other side it could leave the window. */
 const CALENDAR_PLACES: GetProps<typeof AntdDatePicker>['builtinPlacements'] = {
-  bottomLeft: { points: ['tl', 'bl'], offset: [0, 4], overflow: { shiftX: true, adjustY: true } },
+  bottomLeft: { points: ['tl', 'bl'], overflow: { shiftX: true, adjustY: true, shiftY: true } },
 };
 
 interface GivenSettings {

@@ -78,6 +78,22 @@ it('archives with the keyboard alone, once the password is long enough', async (
   await page.waitForSelector('.hkw-modal', { hidden: true });
 });
 
+it('shows its calendar whole in the low window of a laptop', async () => {
+  const viewport = page.viewport();
+  await page.setViewport({ width: 1000, height: 600 });
+  await page.goto(`${window.origin}/diagnostics`);
+  await page.locator('.diagnostics-archive button').click();
+  await page.locator('.hkw-modal .kit-calendar-button').click();
+  await soon(async () => {
+    const { top, bottom } = await page.$eval('.ant-picker-panel', (panel) =>
+      panel.getBoundingClientRect().toJSON(),
+    );
+    expect([top >= 0, bottom <= 600]).toEqual([true, true]);
+  });
+  await press('Escape', 'Escape');
+  await page.setViewport(viewport);
+});
+
 it('sends when the issue occurred, but takes no date to come', async () => {
   // The earlier dialog may still be on its way out.
   await soon(async () => {
