@@ -68,9 +68,9 @@ export class ApiCommon {
   }
 }
 
-/** The base address may end in a slash, as people type it. */
+/** The base address may end in a slash, as people type it, or name a page's part, as the browser shows it. */
 function join(base: string, url: string): string {
-  return base.replace(/\/+$/, '') + url;
+  return base.replace(/\/*([?#].*)?$/, '') + url;
 }
 
 function commonHeaders(): [name: string, value: string][] {

@@ -153,6 +153,12 @@ describe('a plain call', () => {
     await expect(new HkwWebClient(hostUrl).health.getHealth()).rejects.toThrow(error);
   });
 
+  it.each(['/', '/#/login', '?a=b#/login'])('reaches a host whose address ends in "%s"', async (end) => {
+    respond = (response) => response.end('{"status":"UP"}');
+    expect(await new HkwWebClient(hostUrl + end).health.getHealth()).toEqual({ status: 'UP' });
+    expect(requests).toEqual(['plain GET /api/v1/health ']);
+  });
+
   it('gives a text as it is, and one marked as JSON by its value', async () => {
     const { device } = new HkwWebClient(hostUrl);
     respond = (response) => response.end('false');
