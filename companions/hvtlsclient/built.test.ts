@@ -140,13 +140,13 @@ describe('ends with the reason when', () => {
     {
       name: 'the port is closed',
       options: { port: 1 },
-      reason: 'Cannot connect to localhost: connect ECONN',
+      reason: 'connect ECONNREFUSED 127.0.0.1:1 (net::ERR_CONNECTION_REFUSED)',
     },
-    { name: 'nobody vouches for the server', options: { chain: '' }, reason: 'unable to verify the first' },
+    { name: 'nobody vouches for the server', options: { chain: '' }, reason: 'ERR_CERT_AUTHORITY_INVALID' },
     {
       name: 'the server has another name',
       options: { host: 'b.example' },
-      reason: 'b.example. is not in the',
+      reason: 'ERR_CERT_COMMON_NAME_INVALID',
     },
   ])('$name', async ({ options, reason }) => {
     const port = await startEcho();
@@ -155,11 +155,11 @@ describe('ends with the reason when', () => {
   });
 
   it.each([
-    { name: 'says nothing', onConnection: () => {}, reason: 'localhost has not answered within 1 s' },
+    { name: 'says nothing', onConnection: () => {}, reason: 'nothing has come for 1 s (net::ERR_TIMED_OUT)' },
     {
       name: 'hangs up',
       onConnection: (socket: Socket) => socket.end(),
-      reason: 'Cannot connect to localhost',
+      reason: 'net::ERR_CONNECTION_RESET',
     },
   ])('the server $name', async ({ onConnection, reason }) => {
     const server = createTcpServer(onConnection).listen(0, '127.0.0.1');
@@ -202,6 +202,21 @@ it('gives what has come of an answer that breaks off', async () => {
   const { code, stdout } = await run({ ...address, port: server.port, chain: root.cert });
   expect(code).toBe(0);
   expect(JSON.parse(stdout)).toEqual({ status: '200', body: Buffer.from('{"a":').toString('base64') });
+});
+
+it('takes a long answer that comes steadily, however long it takes', async () => {
+  const server = await startServer(serverKey, (_, response) => {
+    let parts = 0;
+    const coming = setInterval(() => {
+      response.write(Buffer.alloc(50_000));
+      if (++parts < 50) return;
+      clearInterval(coming);
+      response.end();
+    }, 50);
+  });
+  closing.push(server);
+  const { stdout } = await run({ ...address, port: server.port, chain: root.cert, timeout: 1 });
+  expect(Buffer.from(JSON.parse(stdout).body, 'base64')).toHaveLength(2_500_000);
 });
 
 it('unpacks an answer that was packed unasked', async () => {

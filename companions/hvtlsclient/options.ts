@@ -45,7 +45,8 @@ export interface Options {
   method: string;
   headers: Record<string, string>;
   file?: string;
-  timeoutMs: number;
+  /** To wait for the answer, and then for each next part of it. */
+  timeoutSec: number;
   chain?: string;
   isVerbose: boolean;
   /** Where the client's key lies. */
@@ -79,7 +80,7 @@ export function parseOptions(args: readonly string[]): Options {
     method: need('method'),
     headers: Object.fromEntries((given.get('header') ?? []).map(splitHeader)),
     file: find('file'),
-    timeoutMs: Number(find('timeout') ?? DEFAULT_TIMEOUT_SECONDS) * 1000,
+    timeoutSec: Number(find('timeout') ?? DEFAULT_TIMEOUT_SECONDS),
     chain: find('chain'),
     isVerbose: given.has('verbose'),
     key: given.has('token') ? { token: need('token'), cid: need('cid'), pin: need('pin') } : undefined,

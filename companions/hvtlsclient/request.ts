@@ -1,5 +1,8 @@
+import { isOnline } from '../../platform/network/host-network';
+import { NetError, toNetError } from '../../platform/network/net-error';
+import { WaitLimit } from '../../platform/network/wait-limit';
 import { openConnection } from './connection';
-import { readClientKey } from './device-key';
+import { type ClientKey, readClientKey } from './device-key';
 import { type Answer, exchange } from './exchange';
 import type { Options } from './options';
 
@@ -8,27 +11,30 @@ import type { Options } from './options';
  * counts; without one it throws the reason.
  */
 export async function request(options: Options): Promise<Answer> {
-  const { host, timeoutMs } = options;
-  let timer: NodeJS.Timeout | undefined;
+  const key = options.key && readClientKey(options.key);
+  const limit = new WaitLimit(options.timeoutSec);
   const late = new Promise<never>((_, reject) => {
-    const error = new Error(`${host} has not answered within ${timeoutMs / 1000} s`);
-    timer = setTimeout(reject, timeoutMs, error);
+    const cause = `nothing has come for ${options.timeoutSec} s`;
+    limit.signal.addEventListener('abort', () => reject(new NetError('ERR_TIMED_OUT', { cause })));
   });
-  return Promise.race([call(options), late]).finally(() => clearTimeout(timer));
+  try {
+    return await Promise.race([call(options, key, limit), late]);
+  } catch (reason) {
+    // The caller knows the error by its name, and writes the rest into the log.
+    const { message, cause } = toNetError(reason, isOnline);
+    const words = cause instanceof Error ? cause.message : cause;
+    throw new Error(`${options.host} has not answered${words ? `: ${words}` : ''} (${message})`);
+  } finally {
+    limit.end();
+  }
 }
 
-async function call(options: Options): Promise<Answer> {
-  const { host, isVerbose } = options;
-  const key = options.key && readClientKey(options.key);
-  const connection = await openConnection(options, key).catch((error) => {
-    throw new Error(`Cannot connect to ${host}: ${error.message}`);
-  });
-  if (isVerbose) {
+async function call(options: Options, key: ClientKey | undefined, limit: WaitLimit): Promise<Answer> {
+  const connection = await openConnection(options, key);
+  if (options.isVerbose) {
     const { subject, issuer } = connection.getPeerCertificate();
     const protocol = `${connection.getProtocol()}, ${connection.getCipher().name}`;
     process.stderr.write(`${protocol}, ${JSON.stringify({ subject, issuer })}\n`);
   }
-  return exchange(options, connection).catch((error) => {
-    throw new Error(`${host} has not answered: ${error.message}`);
-  });
+  return exchange(options, connection, limit);
 }

@@ -10,6 +10,7 @@ export type { ProxyConfig } from './proxy-routes';
 export { parseRoutes } from './proxy-server';
 export { NetworkSession } from './session';
 export { unpacked } from './unpacked';
+export { WaitLimit } from './wait-limit';
 
 // By default the runtime leaves an address of a server for the next one after 250 ms, for good. On a slow line
 // that is too short, and the next one is often an IPv6 address that can't be reached.

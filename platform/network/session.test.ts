@@ -374,6 +374,7 @@ describe('failures have the names that the texts are chosen by', () => {
     { cause: 'ENOTFOUND', online: true, code: 'ERR_NAME_NOT_RESOLVED' },
     { cause: 'ENOTFOUND', online: false, code: 'ERR_INTERNET_DISCONNECTED' },
     { cause: 'ECONNREFUSED', online: false, code: 'ERR_CONNECTION_REFUSED' },
+    { cause: 'EACCES', online: true, code: 'ERR_NETWORK_ACCESS_DENIED' },
     { cause: 'ETIMEDOUT', online: true, code: 'ERR_CONNECTION_TIMED_OUT' },
   ])('$code for $cause while online is $online', ({ cause, online, code }) => {
     expect(toNetError(Object.assign(new Error('404'), { code: cause }), () => online).message).toBe(

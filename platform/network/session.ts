@@ -3,12 +3,13 @@ import type { Socket } from 'node:net';
 import type { Duplex } from 'node:stream';
 import { offersBasic } from '../../common/http-challenge';
 import { assertCertificate, type CertificateHook } from './certificate-check';
-import { encrypt, openSocket, openTunnel } from './connection';
+import { encrypt } from './connection';
 import { isOnline } from './host-network';
 import { NetError, toNetError } from './net-error';
 import { type NetRequest, redirected } from './net-request';
 import { type ProxyConfig, ProxyRoutes } from './proxy-routes';
 import { type ProxyServer, proxyEntry } from './proxy-server';
+import { openSocket, openTunnel } from './socket';
 
 type HeaderHook = (headers: Record<string, string>) => Record<string, string>;
 

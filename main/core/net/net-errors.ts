@@ -18,6 +18,7 @@ export const ERR_KEY_MAP: ReadonlyMap<string, NetErrorEntry> = new Map<string, N
   ['ERR_NETWORK_CHANGED', { code: 'network-changed', isConnErr: true }],
   ['ERR_ADDRESS_UNREACHABLE', { code: 'address-unreachable', isConnErr: true }],
   ['ERR_CONNECTION_REFUSED', { code: 'conn-refused', isConnErr: true }],
+  ['ERR_NETWORK_ACCESS_DENIED', { code: 'conn-refused', isConnErr: true }],
   ['ERR_CONNECTION_RESET', { code: 'conn-reset', isConnErr: true }],
   ['ERR_CONNECTION_TIMED_OUT', { code: 'conn-timed-out', isConnErr: true }],
   ['ERR_TIMED_OUT', { code: 'conn-timed-out', isConnErr: true }],

@@ -7,6 +7,7 @@ import {
   resolveHost,
   toNetError,
   unpacked,
+  WaitLimit,
 } from '../../../platform/network';
 import { t } from '../../locales';
 import { NetConnException } from '../errors';
@@ -24,8 +25,6 @@ const LOCKNAME = 'NetworkManager';
 
 /** Far above every list of revoked certificates. */
 const MAX_BODY_BYTES = 256 * 1024 * 1024;
-/** Who sends less has no slow line: he only keeps all other requests waiting. */
-const MIN_BYTES_PER_SEC = 1000;
 
 export interface FetchRequest {
   url: string;
@@ -139,6 +138,7 @@ export class NetworkManager extends Manager {
     const { url, method = 'GET', headers = {}, body, timeout = 0, maxBytes, redirects, isForData } = request;
     const { signal } = request;
     log.debug(`fetch():url=${url}`);
+    if (timeout > 0) log.info(`fetch():Setting timeout to ${timeout} sec`);
     const limit = new WaitLimit(timeout);
     try {
       const response = await defaultSession.request({
@@ -157,7 +157,9 @@ export class NetworkManager extends Manager {
       return await this.handleResponse(response, maxBytes, (bytes) => limit.add(bytes));
     } catch (reason) {
       const error = toNetError(reason, isOnline);
-      throw this.toUserError(limit.isOver ? 'net::ERR_TIMED_OUT' : error.message, url, error);
+      const isLate = limit.signal.aborted;
+      if (isLate) log.error(`fetch():fetch Timeout after ${timeout} sec`);
+      throw this.toUserError(isLate ? 'net::ERR_TIMED_OUT' : error.message, url, error);
     } finally {
       limit.end();
     }
@@ -180,45 +182,6 @@ export class NetworkManager extends Manager {
 
 function isPage({ headers }: IncomingMessage): boolean {
   return /^text\/html\b/i.test(headers['content-type'] ?? '');
-}
-
-/** Aborts a request when too little of its answer comes within the time. */
-class WaitLimit {
-  private readonly control = new AbortController();
-  private readonly timer: NodeJS.Timeout | undefined;
-  private receivedBytes = 0;
-  isOver = false;
-
-  /** @param seconds 0 or less sets no limit */
-  constructor(seconds: number) {
-    if (seconds <= 0) return;
-    log.info(`fetch():Setting timeout to ${seconds} sec`);
-    this.timer = setInterval(() => {
-      const isComing = this.receivedBytes >= MIN_BYTES_PER_SEC * seconds;
-      this.receivedBytes = 0;
-      if (isComing) return;
-      log.error(`fetch():fetch Timeout after ${seconds} sec`);
-      this.isOver = true;
-      this.control.abort();
-    }, seconds * 1000);
-  }
-
-  get signal(): AbortSignal {
-    return this.control.signal;
-  }
-
-  /** The answer has begun: its first part has the whole time too. */
-  renew(): void {
-    this.timer?.refresh();
-  }
-
-  add(bytes: number): void {
-    this.receivedBytes += bytes;
-  }
-
-  end(): void {
-    clearInterval(this.timer);
-  }
 }
 
 /** The body's bytes, and its type unless the headers name one. */

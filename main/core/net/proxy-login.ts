@@ -5,6 +5,8 @@ import { Logger } from '../logger';
 
 const log = Logger.getLogger('NetworkManager');
 
+type ProxyAddress = Pick<LoginRequest, 'host' | 'port'>;
+
 /**
  * Answers the proxies that one request meets. The configured credentials are given once: a second demand means that
  * the proxy has refused them.
@@ -22,22 +24,23 @@ export function answerProxy(): (login: LoginRequest) => Credentials | undefined 
       throw new NetError('ERR_PROXY_CONNECTION_FAILED');
     }
     isTried = true;
-    if (defaultSession.isAnnounced(login)) {
-      log.error('fetch():login event: No setting names the proxy, so it gets no credentials');
-      throw new NetError('ERR_PROXY_AUTH_REQUESTED');
-    }
     const authInfo = getProxyLogin(login);
     if (!authInfo?.userName || !authInfo.password) {
       log.error('fetch():login event: Proxy required authentication but no credentials found');
-      throw new NetError('ERR_TUNNEL_CONNECTION_FAILED');
+      throw new NetError(missingLogin(login));
     }
     return { userName: authInfo.userName, password: authInfo.password };
   };
 }
 
 /** The configured name and password, unless the network alone has named the proxy: it can be anybody's. */
-export function getProxyLogin(proxy: Pick<LoginRequest, 'host' | 'port'>): ProxyAuthInfo | undefined {
+export function getProxyLogin(proxy: ProxyAddress): ProxyAuthInfo | undefined {
   if (defaultSession.isAnnounced(proxy)) return undefined;
   const authInfo = getProxySettings(true)?.authInfo;
   return authInfo?.type === 'basic' ? authInfo : undefined;
+}
+
+/** The error of a proxy that wants a log-in and gets none. Only one that the settings don't name has to be entered there. */
+export function missingLogin(proxy: ProxyAddress): NetError['code'] {
+  return defaultSession.isAnnounced(proxy) ? 'ERR_PROXY_AUTH_REQUESTED' : 'ERR_TUNNEL_CONNECTION_FAILED';
 }

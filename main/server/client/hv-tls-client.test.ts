@@ -1,6 +1,7 @@
 import type { spawn } from 'node:child_process';
 import { existsSync, readFileSync, statSync } from 'node:fs';
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
+import { defaultSession } from '../../../platform/network';
 import { goOn } from '../../core/caller';
 import { libraryFolder } from '../../core/library-paths';
 import { type CmdResponse, ShellExec } from '../../core/shell-exec';
@@ -121,7 +122,7 @@ describe('says what went wrong when', () => {
       name: 'the clock of this computer is wrong',
       response: {
         success: false,
-        error: 'Cannot connect to localhost: certificate is not yet valid',
+        error: 'localhost has not answered: CERT_NOT_YET_VALID (net::ERR_CERT_DATE_INVALID)',
         stdout: '',
       },
       error:
@@ -147,6 +148,21 @@ describe('says what went wrong when', () => {
       name: 'the body is cut off',
       response: respond('200', '{"a":'),
       error: 'Cannot parse server response as JSON',
+    },
+    {
+      name: 'a hotel answers in place of the service',
+      response: respond('200', '\n<html>'),
+      error: expect.stringMatching(/^Something else has answered in place of server host "localhost"/),
+    },
+    {
+      name: 'a gateway answers in place of the service',
+      response: respond('503', '<html>'),
+      error: 'Service unavailable. If the problem persists, contact your administrator for assistance.',
+    },
+    {
+      name: 'a firewall of this computer is in the way',
+      response: { success: false, error: 'connect EACCES (net::ERR_NETWORK_ACCESS_DENIED)', stdout: '' },
+      error: expect.stringMatching(/your firewall settings\.$/),
     },
     { name: 'there is no body', response: respond('200'), error: 'Host returned no result' },
     { name: 'the body is false', response: respond('200', 'false'), error: 'Host returned no result' },
@@ -175,4 +191,15 @@ describe('says what went wrong when', () => {
     const call = new HvTlsClient({ host: 'localhost' }).get('/p', headers);
     await expect(call).rejects.toMatchObject({ message: error });
   });
+});
+
+it.each([
+  { isAnnounced: true, error: /enter it in the proxy settings as a custom proxy/ },
+  { isAnnounced: false, error: /^Tunnel connection failure/ },
+])('says what helps when a proxy wants a log-in and is announced: $isAnnounced', async (row) => {
+  const stderr = 'The proxy has refused: 407 (net::ERR_PROXY_AUTH_REQUESTED)';
+  runCmd.mockResolvedValueOnce({ success: false, error: stderr, stdout: '' });
+  vi.spyOn(defaultSession, 'isAnnounced').mockReturnValueOnce(row.isAnnounced);
+  const proxy = { type: 'HTTP', server: 'proxy', port: '80' } as const;
+  await expect(new HvTlsClient({ host: 'localhost', proxy }).get('/p', headers)).rejects.toThrow(row.error);
 });

@@ -86,7 +86,7 @@ export class HvTlsClient {
     headers: Headers,
   ): Promise<unknown> {
     log.debug(`req():ENTER ${method} ${path}, data=${data && jsonToLogText(data)}`);
-    const { host, verbose = false } = this.options;
+    const { host, verbose = false, proxy } = this.options;
     const request = [...headers].flatMap(([name, value]) => ['--header', `${name}: ${value}`]);
     const args = [...(await this.getCmd()), '--path', path, '--method', method, ...request];
     const result = await withBodyFile(data, (file) => this.run([...args, ...file]));
@@ -94,7 +94,7 @@ export class HvTlsClient {
     if (!result.success) IpCache.remove(host);
     // An answer of thousands of records has just been read.
     await nextTurn();
-    const body = processResult({ host, path, isVerbose: verbose }, result);
+    const body = processResult({ host, path, isVerbose: verbose, proxy }, result);
     log.debug(`req():LEAVE ${method} ${path}`);
     return body;
   }

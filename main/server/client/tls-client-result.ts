@@ -2,6 +2,8 @@ import { isRecord } from '../../../common/is-record';
 import { toLogText } from '../../core/log-text';
 import { Logger } from '../../core/logger';
 import { NetworkManager } from '../../core/net/network-manager';
+import { missingLogin } from '../../core/net/proxy-login';
+import type { ResolvedProxy } from '../../core/net/proxy-manager';
 import type { CmdResponse } from '../../core/shell-exec';
 import { t } from '../../locales';
 import { describeStatus } from './plain-call';
@@ -16,6 +18,7 @@ export interface TlsClientCall {
   host: string;
   path: string;
   isVerbose: boolean;
+  proxy?: ResolvedProxy;
 }
 
 /** The body of the web service's answer, which is never empty. Whatever else came out throws the text for the user. */
@@ -24,7 +27,7 @@ export function processResult(call: TlsClientCall, { success, error, stdout }: C
   if (!success) {
     log.error(`processResult():ret.stderr: ${error}`);
     throw new Error(
-      describeFailure(error, call.host) ||
+      describeFailure(error, call) ||
         'An error occurred while executing the hvtlsclient command. Please check the logs for more details.',
     );
   }
@@ -42,37 +45,39 @@ export function processResult(call: TlsClientCall, { success, error, stdout }: C
   return body;
 }
 
-/** What the program says of its connection, and the network error that it is. */
-const CONNECTION_FAILURES: [words: RegExp, name: string][] = [
-  [/ENOTFOUND|EAI_AGAIN/, 'ERR_NAME_NOT_RESOLVED'],
-  [/ECONNREFUSED/, 'ERR_CONNECTION_REFUSED'],
-  [/ECONNRESET|EPIPE|hung up|hang up|socket disconnected/, 'ERR_CONNECTION_RESET'],
-  [/ETIMEDOUT|has not answered within/, 'ERR_TIMED_OUT'],
-  [/EHOSTUNREACH|ENETUNREACH/, 'ERR_ADDRESS_UNREACHABLE'],
-  [/certificate (is not yet valid|has expired)/, 'ERR_CERT_DATE_INVALID'],
-  [/self-signed certificate|unable to (get|verify)/, 'ERR_CERT_AUTHORITY_INVALID'],
-  [/certificate's altnames/, 'ERR_CERT_COMMON_NAME_INVALID'],
-];
+/** The program ends its reason with the name of the network error, unless that says less than the reason. */
+const NETWORK_ERROR = /\(net::(ERR_(?!FAILED)\w+)\)$/;
 
 /** The user's words for it where there are some. */
-function describeFailure(error: string, host: string): string {
-  const name = CONNECTION_FAILURES.find(([words]) => words.test(error))?.[1];
-  return name ? NetworkManager.getInstance().getNetErrorMsg(name, `https://${host}`) : error;
+function describeFailure(error: string, { host, proxy }: TlsClientCall): string {
+  let name = NETWORK_ERROR.exec(error)?.[1];
+  if (name === 'ERR_PROXY_AUTH_REQUESTED' && proxy) {
+    name = missingLogin({ host: proxy.server, port: Number(proxy.port) });
+  }
+  return name ? describeNetError(name, host) : error;
 }
+
+const describeNetError = (name: string, host: string) =>
+  NetworkManager.getInstance().getNetErrorMsg(name, `https://${host}`);
 
 function parseOutput({ host, path }: TlsClientCall, stdout: string): { status: unknown; body: unknown } {
   let text = stdout;
+  let status: unknown = '200';
   try {
     const output: unknown = JSON.parse(stdout);
     if (!isRecord(output)) throw new Error('The output is no object');
-    const { status, body } = output;
-    if (!body) return { status, body: undefined };
-    text = Buffer.from(String(body), 'base64').toString('utf8');
+    status = output.status;
+    if (!output.body) return { status, body: undefined };
+    text = Buffer.from(String(output.body), 'base64').toString('utf8');
     return { status, body: JSON.parse(text) };
   } catch (error) {
     const reason = `cannot parse result as JSON: ${error}`;
     log.error(`processResult():Error calling ${host}, with path ${path}, ${reason}`);
-    log.error(`processResult():result=${describeUnreadable(text)}`);
+    const shown = describeUnreadable(text);
+    log.error(`processResult():result=${shown}`);
+    // The status says enough when a gateway has put its page in the place of the service's words.
+    if (status !== '200') return { status, body: shown };
+    if (/^\s*</.test(text)) throw new Error(describeNetError('ERR_INVALID_RESPONSE', host), { cause: error });
     throw new Error(t('error.hkw-web.resp-not-json'), { cause: error });
   }
 }
