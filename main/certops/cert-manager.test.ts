@@ -1,6 +1,6 @@
 import { beforeEach, expect, it, vi } from 'vitest';
-import { KeyTypeStr } from '../../common/enums';
-import { makeToken } from '../../testbed/harness/tokens';
+import { KeyStoreIds, KeyTypeStr, UserType } from '../../common/enums';
+import { makeToken, PIN } from '../../testbed/harness/tokens';
 import type { BaseToken } from '../token/base-token';
 import { certify, makeKeys, store } from '../token/ops/certificates.fixture';
 import { TokenManager } from '../token/token-manager';
@@ -65,6 +65,26 @@ it.each([
   });
   await registry.load();
   expect(listed()).toEqual(left);
+});
+
+it("takes a card's own certificate before its copy in the store of the system, unless that store is meant", async () => {
+  vi.stubEnv('NODE_ENV', 'development');
+  vi.stubEnv('HKW_PLATFORM', 'mac');
+  const [own] = (await second.loadCertificates()).values();
+  const system = await makeToken(undefined, { id: KeyStoreIds.MACOS, type: 'Platform' });
+  await system.login(UserType.USER, PIN);
+  store(system, Buffer.from(own!.pem, 'base64'));
+  TokenManager.getInstance().tokens.set(system.id, system);
+  system.hash = system.calcHash();
+  await registry.load();
+  expect(listed()[0]).toBe('1 CN=Carol');
+  const { thumbprintSha256, spkiHash } = own!;
+  expect(registry.getCertByThumbPrintSha256(thumbprintSha256)?.tokenId).toBe(second.id);
+  expect(registry.getCertBySpkiHash(spkiHash)?.tokenId).toBe(second.id);
+  expect(registry.getCertByThumbPrintSha256(thumbprintSha256, system.hash)?.tokenId).toBe(system.id);
+  TokenManager.getInstance().tokens.delete(second.id);
+  await registry.load();
+  expect(registry.getCertByThumbPrintSha256(thumbprintSha256)?.tokenId).toBe(system.id);
 });
 
 it('never takes the certificate of one token for that of another with the same id', async () => {

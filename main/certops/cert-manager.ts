@@ -1,4 +1,5 @@
 import type { CertOpsResult } from '../../common/cert-ops-result';
+import { KeyStoreIds } from '../../common/enums';
 import type { CertStatusResult } from '../../common/revocation';
 import type { DesktopWindow } from '../../platform/desktop/types';
 import { Logger } from '../core/logger';
@@ -112,8 +113,9 @@ export class CertManager extends Manager {
     return this.find('mid', mid);
   }
 
-  getCertByThumbPrintSha256(thumbprintSha256: string): Certificate | undefined {
-    return this.find('thumbprintSha256', thumbprintSha256);
+  /** That of `tokenHash`, where this token has it. */
+  getCertByThumbPrintSha256(thumbprintSha256: string, tokenHash?: string): Certificate | undefined {
+    return this.find('thumbprintSha256', thumbprintSha256, tokenHash);
   }
 
   getCertBySpkiHash(spkiHash: string): Certificate | undefined {
@@ -177,11 +179,20 @@ export class CertManager extends Manager {
     return resume(this, choice);
   }
 
-  private find(field: 'mid' | 'thumbprintSha256' | 'spkiHash', value: string): Certificate | undefined {
-    // Without a copy: a check asks once for each record of the web service.
-    for (const certificate of this.certificates.values())
-      if (certificate[field] === value) return certificate;
-    return undefined;
+  /** Windows puts a copy of each certificate on a card into its own store, which is listed first: it comes last here. */
+  private find(
+    field: 'mid' | 'thumbprintSha256' | 'spkiHash',
+    value: string,
+    tokenHash?: string,
+  ): Certificate | undefined {
+    let other: Certificate | undefined;
+    // Without a copy of the list: a check asks once for each record of the web service.
+    for (const certificate of this.certificates.values()) {
+      if (certificate[field] !== value) continue;
+      if (tokenHash ? certificate.tokenHash === tokenHash : !isOfSystemStore(certificate)) return certificate;
+      other ??= certificate;
+    }
+    return other;
   }
 
   private async readAll(tokens: readonly BaseToken[]): Promise<void> {
@@ -219,5 +230,9 @@ export class CertManager extends Manager {
     return [...this.readings].filter(({ token }) => token.hash === tokenHash);
   }
 }
+
+/** The TPM counts as a platform too, but its keys are its own. */
+const isOfSystemStore = ({ keyStoreType, keyStoreId }: Certificate) =>
+  keyStoreType === 'Platform' && keyStoreId !== KeyStoreIds.TPM;
 
 const keyOf = (tokenHash: string, certId: string) => `${tokenHash} ${certId}`;

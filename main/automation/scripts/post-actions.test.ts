@@ -15,7 +15,8 @@ import { connectNotices } from '../../core/notices';
 import { type CmdResponse, shellExec } from '../../core/shell-exec';
 import { writeWholeFile } from '../../core/whole-file';
 import { startTranslator, t } from '../../locales';
-import type { Certificate } from '../../pki/certificate';
+import { Certificate } from '../../pki/certificate';
+import { toPem } from '../../pki/pem';
 import type { BaseToken } from '../../token/base-token';
 import { makeCertified } from '../../token/ops/certificates.fixture';
 import { tokenHooks } from '../../token/token-hooks';
@@ -348,7 +349,12 @@ describe('a certificate with failed scripts', () => {
     const [first, second] = [await conditional('first'), await conditional('second')];
     await run(first);
     await run(second);
+    // The store of the system has a copy, and was read last.
+    const { certificates } = CertManager.getInstance();
+    const copy = Certificate.parsePEM(toPem(certificate.pem));
+    certificates.set('copy', Object.assign(copy, { tokenId: 'WINOS-0', keyStoreType: 'Platform' }));
     showRerunNotification();
+    certificates.delete('copy');
     expect([...posted.keys()]).toEqual([noticeId()]);
     expect(posted.get(noticeId())).toMatchObject({
       actionName: 'RunScriptsAction',

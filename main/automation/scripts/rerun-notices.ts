@@ -2,6 +2,7 @@ import { ActionType, CertStatus } from '../../../common/enums';
 import { uniqueActionId } from '../../../common/notice';
 import { CertMgmtService } from '../../certops/cert-mgmt-service';
 import { notices } from '../../core/notices';
+import type { Certificate } from '../../pki/certificate';
 import { TokenManager } from '../../token/token-manager';
 import { PostActionRunCache } from './post-action-run-cache';
 
@@ -13,13 +14,16 @@ export function showRerunNotification(): void {
   const certificates = CertMgmtService.getInstance().getAll();
   const hashes = new Set(cache.getAll().map(({ certSpkiHash }) => certSpkiHash));
   for (const certSpkiHash of hashes) {
+    const runs = cache.getBySpkiHash(certSpkiHash);
     const owners = certificates.filter(({ spkiHash }) => spkiHash === certSpkiHash);
     // A token that isn't plugged in may still have it.
     if (owners.length === 0) continue;
-    // A renewed certificate may share its key with the one before.
-    const certificate = owners.findLast(({ status }) => status !== CertStatus.EXPIRED);
+    // A renewed certificate may share its key with the one before, and another token may have a copy.
+    const current = owners.filter(({ status }) => status !== CertStatus.EXPIRED);
+    const hasRun = ({ tokenId }: Certificate) => runs.some((run) => run.tokenId === tokenId);
+    const certificate = current.findLast(hasRun) ?? current.at(-1);
     if (!certificate) {
-      cache.drop(cache.getBySpkiHash(certSpkiHash));
+      cache.drop(runs);
       notices.removeUnique(noticeId(certSpkiHash));
       continue;
     }

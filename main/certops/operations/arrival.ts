@@ -80,7 +80,7 @@ export async function importIssued(
   if (!imported.success) {
     // Without its authorities the certificate can be used all the same.
     await registry.loadByTokenHash(token.hash);
-    const arrived = registry.getCertByThumbPrintSha256(certificate?.thumbprintSha256 ?? '');
+    const arrived = registry.getCertByThumbPrintSha256(certificate?.thumbprintSha256 ?? '', token.hash);
     if (arrived?.tokenId !== token.id || !arrived.privateKey) throw refuse(imported.error);
   }
   result.warning = imported.warning || imported.error;
@@ -103,7 +103,7 @@ export async function findArrived(
   await registry.loadByTokenHash(token.hash);
   // It may have come by itself, while the user looks at the page of this token.
   TokenManager.getInstance().sendUpdate();
-  const certificate = registry.getCertByThumbPrintSha256(thumbprintSha256);
+  const certificate = registry.getCertByThumbPrintSha256(thumbprintSha256, token.hash);
   if (!certificate) throw new Error(t(`error.${PAST[result.type]}-cert-not-found`));
   result.cert = certificate;
   result.certId = certificate.id;

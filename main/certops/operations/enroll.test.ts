@@ -2,7 +2,7 @@ import { describe, expect, it, vi } from 'vitest';
 import { KeyStoreIds } from '../../../common/enums';
 import { createCryptoki } from '../../../companions/hvswkeystore';
 import { makeDevice } from '../../../testbed/harness/key-stores';
-import { loadToken, openModule, PIN, typePins } from '../../../testbed/harness/tokens';
+import { loadToken, makeToken, openModule, PIN, typePins } from '../../../testbed/harness/tokens';
 import type { Override } from '../../../testbed/world/world';
 import { t } from '../../locales';
 import { Certificate } from '../../pki/certificate';
@@ -186,6 +186,11 @@ it('takes back the key that the web service keeps, in place of a new one', async
   expect(second.cert?.thumbprintSha256).toBe(first.cert?.thumbprintSha256);
   expect(holdings().get(first.cert!.thumbprintSha256)).toBe(true);
   expect(holdings().size).toBe(size);
+
+  const other = await plugIn(await makeToken());
+  const third = await enroll('Email encryption', other.id);
+  expect([third.issueRecovery, third.cert?.tokenId]).toEqual([true, other.id]);
+  TokenManager.getInstance().tokens.delete(other.id);
 });
 
 describe('While the web service issues the certificate', () => {

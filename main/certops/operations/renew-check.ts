@@ -113,8 +113,12 @@ async function renewCertsOnDevice(
   }
 }
 
-/** On a YubiKey the old certificate makes room for the new key, before the new certificate is there. */
-const isHere = ({ id, hkwCert }: HksCert) => (hkwCert ?? findTokenOfProof(id)) !== undefined;
+function isHere({ id, hkwCert }: HksCert): boolean {
+  // The store of Windows keeps its copy of a certificate while the card with the key is elsewhere.
+  if (hkwCert && (hkwCert.keyStoreType !== 'Platform' || hkwCert.privateKey)) return true;
+  // On a YubiKey the old certificate makes room for the new key, before the new certificate is there.
+  return findTokenOfProof(id) !== undefined;
+}
 
 const BUILT_IN: readonly string[] = [
   KeyStoreIds.HVSWKS,

@@ -1,14 +1,16 @@
 import { afterEach, describe, expect, it, vi } from 'vitest';
-import { KeyStoreIds } from '../../../common/enums';
+import { KeyStoreIds, UserType } from '../../../common/enums';
 import { getSignFormatFromKeyType } from '../../../common/key-family';
 import { createCryptoki } from '../../../companions/hvswkeystore';
 import { makeDevice } from '../../../testbed/harness/key-stores';
-import { loadToken, openModule, PIN, typePins } from '../../../testbed/harness/tokens';
+import { loadToken, makeToken, openModule, PIN, typePins } from '../../../testbed/harness/tokens';
 import { decide } from '../../../testbed/world/control';
 import type { Override } from '../../../testbed/world/world';
 import { plugInYubiKey } from '../../../testbed/yubikey/plug-in';
 import { DEFAULT_PIN } from '../../../testbed/yubikey/ykman';
+import type { Certificate } from '../../pki/certificate';
 import type { BaseToken } from '../../token/base-token';
+import { store } from '../../token/ops/certificates.fixture';
 import { TokenManager } from '../../token/token-manager';
 import { CertMgmtService } from '../cert-mgmt-service';
 import { certOpsHooks } from '../certops-hooks';
@@ -236,10 +238,19 @@ describe('A certificate on a token that can be pulled out', () => {
     registry.deleteByTokenHash(card.hash);
   }
 
+  /** Which keeps it while the card is elsewhere. */
+  async function copyToSystemStore({ pem }: Certificate): Promise<BaseToken> {
+    const system = await plugIn(await makeToken(undefined, { id: KeyStoreIds.MACOS, type: 'Platform' }));
+    await system.login(UserType.USER, PIN);
+    store(system, Buffer.from(pem, 'base64'));
+    return system;
+  }
+
   it('waits for its token, and is renewed as soon as that is there', async () => {
     let card = await plugCard();
     await withPolicy(HARDWARE, { autoEnroll: true }, async () => {
       const { certId } = await enroll(HARDWARE, card.id);
+      const system = await copyToSystemStore(registry.get(certId, card.id)!);
       pullCard(card);
       enterWindow();
       await check();
@@ -257,6 +268,7 @@ describe('A certificate on a token that can be pulled out', () => {
       expect(await waiting()).toEqual([]);
       expect(registry.get(certId, card.id)).toBeDefined();
       pullCard(card);
+      TokenManager.getInstance().tokens.delete(system.id);
     });
   });
 

@@ -30,8 +30,8 @@ export async function getInactiveCerts(
   const wanted = deleteInactiveCerts.inactiveCertStatus ?? [];
   if (wanted.length === 0) return [];
   const inactive: HksCert[] = [];
-  for (const cert of await manager.getAllByProfileId(profileId)) {
-    if (cert.hkwCert?.tokenId !== tokenId || !wanted.some((status) => isInactive[status]?.(cert))) continue;
+  for (const cert of await manager.getAllByProfileId(profileId, false)) {
+    if (!wanted.some((status) => isInactive[status]?.(cert))) continue;
     if (!(await token.findCertByThumbprint(cert.thumbprintSha256))) continue;
     log.debug(`getInactiveCerts():${cert.id} is ${cert.status}, isRenewed=${cert.isRenewed}`);
     inactive.push(cert);
