@@ -1,5 +1,5 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest';
-import { ActionType, NoticeType } from '../../../common/enums';
+import { ActionType, CertStatus, NoticeType } from '../../../common/enums';
 import { Action, Notice } from '../../../common/notice';
 import type { Result } from '../../../common/result';
 import { useDesktop } from '../../../platform/desktop';
@@ -7,6 +7,7 @@ import { RecordingDesktop } from '../../../platform/desktop/recording';
 import { startTranslator } from '../../locales';
 import { Certificate } from '../../pki/certificate';
 import { connectCertificateRegistry } from '../../server/records/certificate-registry';
+import { deletedCerts } from '../../server/records/deleted-certs';
 import { type HksCert, HksCertManager } from '../../server/records/hks-cert-manager';
 import { ActionFactory } from '../actions/action-factory';
 import { ActionManager } from './action-manager';
@@ -66,6 +67,49 @@ describe('The store', () => {
     await store.notify(notice({ id: 'done', uniqueId: 'RecoverKeyAction-here too' }));
     await store.periodic();
     expect((await ids()).sort()).toEqual(['done', 'keyless', 'lost']);
+  });
+
+  it('says no longer that a certificate waits for approval once a recovery has brought it', async () => {
+    const records = ['in use', 'lost'].map((id) => {
+      return { id, thumbprintSha256: id, certProfileId: `for ${id}`, status: CertStatus.VALID } as HksCert;
+    });
+    vi.spyOn(HksCertManager.getInstance(), 'getAll').mockResolvedValue(records);
+    const inUse = Object.assign(new Certificate(), { publicKeyId: 'public' });
+    connectCertificateRegistry({
+      getCertByThumbPrintSha256: (thumbprint) => (thumbprint === 'in use' ? inUse : undefined),
+    });
+    const messageId = 'notice.msg.auto-enroll-waits-for-approval';
+    for (const { certProfileId: id } of records) {
+      await store.notify(notice({ id, uniqueId: `EnrollCertAction-${id}`, messageId }));
+    }
+    await store.periodic();
+    expect(await ids()).toEqual(['for lost']);
+  });
+
+  it('withdraws what is said about the renewal of a certificate once that is over, but for a success', async () => {
+    const titleId = 'action.title.renew-cert';
+    const rows = [
+      { id: 'due', isHere: true },
+      { id: 'unplugged' },
+      { id: 'deleted', isDeleted: true },
+      { id: 'deleted on one token of two', isDeleted: true, isHere: true },
+      { id: 'revoked', status: CertStatus.REVOKED, isHere: true },
+      { id: 'renewed', isRenewed: true, isHere: true },
+      { id: 'waiting, and renewed by now', isRenewed: true, notice: notice({ titleId }) },
+      { id: 'told', isRenewed: true, notice: notice({ titleId: 'notice.title.auto-renew-success' }) },
+    ];
+    const records = rows.map(({ id, status = CertStatus.VALID, isRenewed }) => {
+      return { id, thumbprintSha256: id, status, isRenewed } as HksCert;
+    });
+    vi.spyOn(HksCertManager.getInstance(), 'getAll').mockResolvedValue(records);
+    const here = new Map(rows.filter(({ isHere }) => isHere).map(({ id }) => [id, new Certificate()]));
+    connectCertificateRegistry({ getCertByThumbPrintSha256: (thumbprint) => here.get(thumbprint) });
+    for (const { id, isDeleted, notice = action() } of rows) {
+      if (isDeleted) deletedCerts.add(id);
+      await store.notify(Object.assign(notice, { id, uniqueId: `RenewCertAction-${id}` }));
+    }
+    await store.periodic();
+    expect((await ids()).sort()).toEqual(['deleted on one token of two', 'due', 'told', 'unplugged']);
   });
 
   it('gives each matter one notice, and lists the newest first', async () => {

@@ -7,12 +7,11 @@ import { CacheManager } from '../../core/cache-manager';
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
 import { t } from '../../locales';
-import { certificateRegistry } from '../../server/records/certificate-registry';
-import { HksCertManager } from '../../server/records/hks-cert-manager';
 import { ActionFactory, type RunnableAction } from '../actions/action-factory';
 import { NoticeCache, type StoredNotice } from './notice-cache';
 import { noticeSurface } from './notice-surface';
 import { OsNotices } from './os-notices';
+import { findSettled } from './settled-certificates';
 import { verifierOf } from './toast';
 import { translateNotice } from './translate-notice';
 import { summarizeUnread } from './unread-summary';
@@ -188,7 +187,7 @@ export class NotifyManager extends CacheManager<StoredNotice> {
   /** Keeps the number of unread notices on the tray icon and the badge. */
   readonly periodic = async (): Promise<void> => {
     try {
-      await this.withdrawRecoveries();
+      this.forget(await findSettled(this.cache.getAll()));
       await noticeSurface.updateTrayIcon();
       await noticeSurface.updateBadge();
     } catch (error) {
@@ -208,19 +207,6 @@ export class NotifyManager extends CacheManager<StoredNotice> {
 
   protected override async refresh(): Promise<StoredNotice[]> {
     throw new Error('Method not implemented.');
-  }
-
-  /** Offers to recover a certificate are settled once it is here by another way, such as a restored backup. */
-  private async withdrawRecoveries(): Promise<void> {
-    const offers = await this.getByUniquePrefix(ActionType.RecoverKeyAction);
-    if (offers.length === 0) return;
-    const records = await HksCertManager.getInstance().getAll(false, false, false);
-    for (const { id, type, actionParm } of offers) {
-      const lost = records.find((record) => record.id === actionParm?.hksCertId);
-      const found = lost && certificateRegistry.getCertByThumbPrintSha256(lost.thumbprintSha256);
-      // It may be here without its key. And the notice of a recovery that has succeeded bears the same name.
-      if (found?.publicKeyId && type === NoticeType.ActionRequired) this.remove(id);
-    }
   }
 
   private findReplaced(uniqueId: string): StoredNotice[] {

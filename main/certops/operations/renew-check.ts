@@ -4,6 +4,7 @@ import { CertStatus, KeyStoreIds } from '../../../common/enums';
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
 import { t } from '../../locales';
+import { deletedCerts } from '../../server/records/deleted-certs';
 import { type HksCert, HksCertManager } from '../../server/records/hks-cert-manager';
 import { ProfileManager } from '../../server/records/profile-manager';
 import type { CertManager } from '../cert-manager';
@@ -42,7 +43,9 @@ async function check(
 
   const here = due.filter(isHere);
   // A token that isn't plugged in may hold the others. Without such tokens they are on another computer.
-  const elsewhere = keyStoreIds.some(isHardware) ? due.filter((cert) => !isHere(cert)) : [];
+  const elsewhere = keyStoreIds.some(isHardware)
+    ? due.filter((cert) => !isHere(cert) && !isDeleted(cert))
+    : [];
   if (profile.policy.autoEnroll !== true) {
     for (const cert of [...here, ...elsewhere]) postOffer(toMatter(profile, cert));
     return;
@@ -119,6 +122,8 @@ function isHere({ id, hkwCert }: HksCert): boolean {
   // On a YubiKey the old certificate makes room for the new key, before the new certificate is there.
   return findTokenOfProof(id) !== undefined;
 }
+
+const isDeleted = ({ thumbprintSha256 }: HksCert) => deletedCerts.has(thumbprintSha256);
 
 const BUILT_IN: readonly string[] = [
   KeyStoreIds.HVSWKS,

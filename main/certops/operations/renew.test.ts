@@ -339,6 +339,18 @@ describe('A certificate on a token that can be pulled out', () => {
     registry.deleteByTokenHash(yubiKey.hash);
   });
 
+  it('is left alone once the user has deleted it', async () => {
+    const card = await plugCard();
+    await withPolicy(HARDWARE, { autoEnroll: true }, async () => {
+      const { certId } = await enroll(HARDWARE, card.id);
+      expect(await CertMgmtService.getInstance().delete(certId, card.id)).toMatchObject({ success: true });
+      enterWindow();
+      await check();
+      expect([posted, await waiting()]).toEqual([[], []]);
+    });
+    pullCard(card);
+  });
+
   it('is left alone where only software tokens are allowed: it is on another computer', async () => {
     await logIn();
     await withPolicy('Elliptic curve', { autoEnroll: true }, async () => {

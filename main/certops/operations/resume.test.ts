@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { Notice } from '../../../common/notice';
 import { CKR } from '../../../platform/cryptoki/constants';
 import { Pkcs11Error } from '../../../platform/cryptoki/error';
 import { PIN, SO_PIN, typePins } from '../../../testbed/harness/tokens';
@@ -184,6 +185,7 @@ it('offers at once what "Reset PIN" has destroyed, and gives it to who asks', as
   await check();
   await enroll('Email encryption');
   posted.length = 0;
+  posted.push(Notice.create({ uniqueId: `RenewCertAction-${world.state.certificates[0]!.record.id}` }));
   // As the store of Windows lists it.
   const copy = Object.assign(Certificate.parsePEM(world.state.certificates[0]!.record.cert), {
     keyStoreType: 'Platform',

@@ -1,4 +1,6 @@
-import { CertStatus } from '../../../common/enums';
+import { ActionType, CertStatus } from '../../../common/enums';
+import { uniqueActionId } from '../../../common/notice';
+import { notices } from '../../core/notices';
 import type { Certificate } from '../../pki/certificate';
 import { HksCertManager } from '../../server/records/hks-cert-manager';
 import { ProfileManager } from '../../server/records/profile-manager';
@@ -17,6 +19,7 @@ export async function offerLost(registry: CertManager, held: readonly Certificat
   for (const record of await HksCertManager.getInstance().getAll(false, false, false)) {
     const isLost = lost.some(({ thumbprintSha256 }) => thumbprintSha256 === record.thumbprintSha256);
     if (!isLost || record.status !== CertStatus.VALID || record.isRenewed) continue;
+    notices.removeUnique(uniqueActionId(ActionType.RenewCertAction, record.id));
     const profile = profiles.find(({ id }) => id === record.certProfileId);
     if (profile && !profile.isForImport) postReplacement(profile, record);
   }

@@ -1,0 +1,42 @@
+import { ActionType, CertStatus } from '../../../common/enums';
+import { certificateRegistry } from '../../server/records/certificate-registry';
+import { deletedCerts } from '../../server/records/deleted-certs';
+import { type HksCert, HksCertManager } from '../../server/records/hks-cert-manager';
+import type { StoredNotice } from './notice-cache';
+
+/**
+ * Finds the notices that ask the user for a certificate's renewal or recovery, or to wait for a certificate, although
+ * that is over: a backup was restored, say, or another computer was faster.
+ */
+export async function findSettled(stored: readonly StoredNotice[]): Promise<StoredNotice[]> {
+  const open = stored.filter(isOpen);
+  if (open.length === 0) return [];
+  const records = await HksCertManager.getInstance().getAll(false, false, false);
+  return open.filter(({ uniqueId = '' }) => {
+    const end = uniqueId.indexOf('-');
+    const [name, id] = [uniqueId.slice(0, end), uniqueId.slice(end + 1)];
+    if (name === ActionType.EnrollCertAction) {
+      return records.some((record) => record.certProfileId === id && isInUse(record) && hasKey(record));
+    }
+    const record = records.find((each) => each.id === id);
+    if (!record) return false;
+    return name === ActionType.RecoverKeyAction ? hasKey(record) : !isInUse(record) || isDeleted(record);
+  });
+}
+
+/** The notice of a success bears the same name. */
+function isOpen({ uniqueId = '', titleId, messageId }: StoredNotice): boolean {
+  const isAboutCertificate = /^(RecoverKeyAction|RenewCertAction)-/.test(uniqueId);
+  const isSuccess = titleId.startsWith('notice.title.auto-');
+  return (isAboutCertificate && !isSuccess) || messageId === 'notice.msg.auto-enroll-waits-for-approval';
+}
+
+const isInUse = ({ status, isRenewed }: HksCert) => status === CertStatus.VALID && !isRenewed;
+
+const find = ({ thumbprintSha256 }: HksCert) =>
+  certificateRegistry.getCertByThumbPrintSha256(thumbprintSha256);
+
+/** A certificate may be here without its key. */
+const hasKey = (record: HksCert) => Boolean(find(record)?.publicKeyId);
+
+const isDeleted = (record: HksCert) => !find(record) && deletedCerts.has(record.thumbprintSha256);
