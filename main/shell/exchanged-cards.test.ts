@@ -98,6 +98,21 @@ describe('A dialog that was opened for one card', () => {
     expect(await manager.resetPIN('ETOKEN-0', SO_PIN, NEW_PIN, 'Card B')).toEqual(nothing);
   });
 
+  it('erases no other one that looks the same, unless the program has taken it in', async () => {
+    await manager.stop();
+    reader = makeReader('twins', ['Card A', 'Card B'], {}, false);
+    reader.insert('Card A');
+    configure(keyStore('ETOKEN', reader.library));
+    await manager.start();
+    before = reader.read('Card B');
+    reader.insert('Card B');
+    const resetCard = () => manager.resetPIN('ETOKEN-0', SO_PIN, NEW_PIN, 'Card B');
+    expect(await resetCard()).toMatchObject({ success: false, error: EXCHANGED });
+    expect(reader.read('Card B')).toEqual(before);
+    await manager.checkRemovableTokens();
+    expect(await resetCard()).toMatchObject({ success: true, error: '' });
+  });
+
   it('resets the PIN of that card while it is there', async () => {
     expect(await result(askForCardA(reset()))).toMatchObject({ success: true, error: '' });
     expect(await manager.verifyPIN('ETOKEN-0', NEW_PIN)).toEqual({ success: true, error: '' });

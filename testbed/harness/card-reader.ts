@@ -16,14 +16,19 @@ export interface CardReader {
   read(label: string): string[];
 }
 
-/** One reader, and cards with both PINs set that can be exchanged in it at any moment. */
-export function makeReader(name: string, labels: string[], settings: Partial<Settings> = {}): CardReader {
+/** One reader, and cards with both PINs set that can be exchanged in it at any moment. Their labels number them. */
+export function makeReader(
+  name: string,
+  labels: string[],
+  settings: Partial<Settings> = {},
+  isNumbered = true,
+): CardReader {
   const library = join(homedir(), `${name}.dylib`);
   const folderOf = (label: string) => join(homedir(), name, label);
   let inserted: string | undefined;
   const cards = new Map<string, Cryptoki>();
   for (const label of labels) {
-    const token = { label, serial: label, soPin: SO_PIN, pin: PIN };
+    const token = { label, serial: isNumbered ? label : '', soPin: SO_PIN, pin: PIN };
     const card = softwareLibrary({
       ...settings,
       folder: folderOf(label),
