@@ -28,7 +28,7 @@ export function ykman(folder: string, args: string[]): string {
   const { header } = token;
   // Anywhere else the program refuses the option, and without it the device that is plugged in is as good as any.
   const [serial, ...command] = args[0] === '--device' ? args.slice(1) : [header.serial, ...args];
-  if (serial !== header.serial) {
+  if (serial !== header.serial || (args[0] === '--device' && !Number(serial))) {
     throw new Error(`ERROR: Failed connecting to a YubiKey with serial: ${serial}.`);
   }
   const { values, positionals } = parseArgs({

@@ -34,8 +34,8 @@ const lines = watchLog();
 let device: PluggedYubiKey;
 let manager: TokenManager;
 
-async function plugIn(firmware?: string): Promise<void> {
-  device = plugInYubiKey(firmware);
+async function plugIn(...plugged: Parameters<typeof plugInYubiKey>): Promise<void> {
+  device = plugInYubiKey(...plugged);
   manager = new TokenManager();
   configure(keyStore('YUBIKEY', device.library));
   await manager.start();
@@ -158,6 +158,13 @@ describe('A reset', () => {
     ykman('piv', 'access', 'change-management-key', '-a', 'AES128', '-m', key, '-n', 'ab'.repeat(16));
     const text = lines.join('\n');
     for (const secret of [PIN, key]) expect(text).not.toContain(secret);
+  });
+
+  it.each(['', '0'])('reaches a device that gives "%s" for its serial number', async (serial) => {
+    await manager.stop();
+    await plugIn('5.4.3', serial);
+    expect(await manager.resetPIN(token().id, '', PIN, token().label, 'AES256')).toMatchObject(succeeded);
+    expect(await manager.verifyPIN(token().id, PIN)).toEqual(succeeded);
   });
 
   it('that fails at the end tells the new management key, which nobody could learn later', async () => {

@@ -7,6 +7,7 @@ import { Misc } from '../../../core/misc';
 import { type CmdResponse, ShellExec } from '../../../core/shell-exec';
 import { t } from '../../../locales';
 import { failed } from '../../outcome';
+import { isSerialNumber } from '../../same-card';
 
 const log = Logger.getLogger('YubiKey');
 
@@ -59,7 +60,7 @@ function candidates(): string[] {
 
 /**
  * Throws when the program or a part of its input is missing. `serial` is that of the device that is meant: without it
- * the program takes whichever is plugged in. `validatePin` throws for a PIN that the key won't take.
+ * the program takes the only one that is plugged in. `validatePin` throws for a PIN that the key won't take.
  */
 export async function runYkmanCmd(
   serial: string,
@@ -71,7 +72,8 @@ export async function runYkmanCmd(
   if (!program) throw new Error('YubiKey Manager executable not found');
   const args = buildArguments(command, input, validatePin);
   const { userPin = '', mgmkey = '' } = input ?? {};
-  return ShellExec.getInstance().runCmd([program, '--device', serial, ...args], {
+  const device = isSerialNumber(serial) ? ['--device', serial] : [];
+  return ShellExec.getInstance().runCmd([program, ...device, ...args], {
     secrets: [userPin, mgmkey, DEFAULT_USER_PIN, DEFAULT_MANAGEMENT_KEY],
     // It prints the new key.
     hidesOutput: command === YkmanCmd.GENERATE_MGMKEY,
