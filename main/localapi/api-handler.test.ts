@@ -9,6 +9,7 @@ import { AppContext } from '../shell/app-context';
 import { connectLocalApi } from '../shell/connect-localapi';
 import { connectTokens } from '../shell/connect-tokens';
 import { openssl, writeFile } from '../token/ops/keys.fixture';
+import { tokenHooks } from '../token/token-hooks';
 import { TokenManager } from '../token/token-manager';
 import { TokenMgmtService } from '../token/token-mgmt-service';
 import { APIHandler } from './api-handler';
@@ -103,7 +104,9 @@ describe('From an empty home', () => {
     const issued = openssl('x509', '-req', '-inform', 'DER', '-in', requestFile, ...signer);
     const file = { tokenId, format: 'X509', datab64: toBase64(issued), importCA: false };
     const imported = { success: true, command: '/api/v1/importCert', error: '', warning: '' };
+    const tellWindows = vi.spyOn(tokenHooks, 'sendToWindows');
     expect(await run('importCert', file)).toEqual(imported);
+    expect(tellWindows).toHaveBeenCalledOnce();
 
     [certificate] = (await run('certificate')).certificates;
     expect(certificate).toMatchObject({ tokenId, privateKey: true, serial: '07' });
@@ -174,7 +177,9 @@ describe('From an empty home', () => {
     const { id } = certificate;
     const deleted = { success: true, command: '/api/v1/deleteCert', error: '' };
     expect(await run('deleteCert', { certId: id, tokenId: 'X-0' })).toMatchObject({ success: false });
+    const tellWindows = vi.spyOn(tokenHooks, 'sendToWindows').mockClear();
     expect(await run('deleteCert', { certId: id })).toEqual(deleted);
+    expect(tellWindows).toHaveBeenCalledOnce();
     expect(await run('deleteCert', { certId: id })).toMatchObject({ error: 'Not found cert by certId' });
     expect(await run('certificate')).toMatchObject({ success: true, certificates: [] });
 
