@@ -7,6 +7,7 @@ import { Misc } from '../../core/misc';
 import type { CmdResponse } from '../../core/shell-exec';
 import { t } from '../../locales';
 import type { Certificate } from '../../pki/certificate';
+import { provePin } from '../ops/login';
 import { yubiKeyObjectId } from '../ops/yubikey-slots';
 import { failed } from '../outcome';
 import { TokenKind } from './token-kind';
@@ -51,14 +52,15 @@ export class YubiKey extends TokenKind {
       // As the device would say it, without costing a try.
       throw Object.assign(new Error('CKR_PIN_INCORRECT'), { name: 'Pkcs11Error' });
     }
-    const result = await super.login(userType, pin, load);
-    // Only a PIN that was right: a wrong one would cost a second try. And between a key's start and its use nobody else
-    // may talk to the device.
-    if (result.success && Misc.isWin() && pin && userType !== UserType.CONTEXT_SPECIFIC) {
+    // Between a key's start and its use nobody else may talk to the device.
+    const needsChuid = Misc.isWin() && pin && userType !== UserType.CONTEXT_SPECIFIC;
+    // The tool gets only a PIN that is right: a wrong one would cost a second try. And it comes before the login, which
+    // it could end.
+    if (needsChuid && (await provePin(this, userType, pin))) {
       const { success, error } = await this.setChuid(pin);
       if (!success) log.warn(`login():The CHUID stays as it is, error = ${error}`);
     }
-    return result;
+    return super.login(userType, pin, load);
   }
 
   /** Always that of the user. */

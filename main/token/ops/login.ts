@@ -126,6 +126,17 @@ async function authenticate(crypto: Crypto, userType: UserType, pin: string): Pr
   if (crypto.isLoginRequired && !crypto.isLoggedIn) throw new Error(t('error.token-logon-failed'));
 }
 
+/** Throws for a wrong PIN, and leaves nobody logged in. False when somebody is already. */
+export function provePin(token: BaseToken, userType: UserType, pin: string): Promise<boolean> {
+  return withLoginTurn(token, async () => {
+    const { crypto, loginUser } = token;
+    if (!crypto || loginUser !== UserType.UNKNOWN) return false;
+    await authenticate(crypto, userType, pin);
+    crypto.logout();
+    return true;
+  });
+}
+
 /** Makes sure that the user is logged in, and asks for the PIN only when it takes one. */
 export async function loginByPinPad(token: BaseToken, method: string): Promise<Result> {
   log.info(`loginByPinPad():method = ${method}`);

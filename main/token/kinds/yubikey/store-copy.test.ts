@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { UserType } from '../../../../common/enums';
 import type { Notice } from '../../../../common/notice';
+import { CKS } from '../../../../platform/cryptoki/constants';
 import { configure, keyStore } from '../../../../testbed/harness/key-stores';
 import { typePins } from '../../../../testbed/harness/tokens';
 import { LANGUAGES, type Language, listCertificate, tellFailure } from '../../../../testbed/windows/certutil';
@@ -194,8 +195,13 @@ describe('The button for another try', () => {
   });
 });
 
-it('gives the tool no PIN that the card refuses', async () => {
+it('gives the tool no PIN that the card refuses, and lets it work before the login', async () => {
   await token.logout();
+  const setChuid = token.setChuid.bind(token);
+  vi.spyOn(token, 'setChuid').mockImplementation(async (pin) => {
+    expect(token.crypto!.session.state).toBe(CKS.RW_PUBLIC_SESSION);
+    return setChuid(pin);
+  });
   await expect(token.login(UserType.USER, '654321')).rejects.toThrow('CKR_PIN_INCORRECT');
   expect(commands).toEqual([]);
   expect(await token.login(UserType.USER, PIN)).toEqual(succeeded);
