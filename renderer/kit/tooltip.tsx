@@ -18,14 +18,14 @@ export function Tooltip({ theme = 'dark', overlayClassName, ...rest }: TooltipPr
   );
 }
 
-export interface ShownTooltipProps {
+export interface ShownTooltipProps extends Pick<TooltipProps, 'placement'> {
   title: ReactNode;
   /** The Escape key. */
   onClose(): void;
 }
 
-/** A tooltip over the element of the class "kit-anchored" around it, open for as long as it is drawn. */
-export function ShownTooltip({ title, onClose }: ShownTooltipProps) {
+/** A tooltip at the element of the class "kit-anchored" around it, open for as long as it is drawn. */
+export function ShownTooltip({ title, placement, onClose }: ShownTooltipProps) {
   const onKeyDown = useEffectEvent(({ key }: KeyboardEvent) => {
     if (key === 'Escape') onClose();
   });
@@ -36,7 +36,7 @@ export function ShownTooltip({ title, onClose }: ShownTooltipProps) {
     return () => window.removeEventListener('keydown', listener, true);
   }, []);
   return (
-    <Tooltip open title={title}>
+    <Tooltip open title={title} placement={placement}>
       <span className="kit-anchor" />
     </Tooltip>
   );

@@ -4,15 +4,14 @@ import type { ShownTooltipProps } from '../tooltip';
 
 const ShownTooltip = later<ShownTooltipProps>(async () => (await import('../tooltip')).ShownTooltip);
 
-export interface HoverTooltipProps {
-  title: ReactNode;
+export interface HoverTooltipProps extends Pick<ShownTooltipProps, 'title' | 'placement'> {
   /** Shows the text for the keyboard too. */
   withFocus?: boolean;
   children: ReactNode;
 }
 
 /** A tooltip that is drawn only while it shows: a table has hundreds of them. */
-export function HoverTooltip({ title, withFocus, children }: HoverTooltipProps) {
+export function HoverTooltip({ title, placement, withFocus, children }: HoverTooltipProps) {
   const [isOpen, setOpen] = useState(false);
   const close = () => setOpen(false);
   return (
@@ -26,7 +25,7 @@ export function HoverTooltip({ title, withFocus, children }: HoverTooltipProps) 
       onBlur={close}
     >
       {children}
-      {isOpen && <ShownTooltip title={title} onClose={close} />}
+      {isOpen && <ShownTooltip title={title} placement={placement} onClose={close} />}
     </span>
   );
 }

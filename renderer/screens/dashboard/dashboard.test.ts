@@ -54,6 +54,18 @@ it('charts the memory of one hardware token at a time, the first one again when 
   await window.expectTexts('.dashboard-chooser', 'Work card');
 });
 
+it('says below its card what refreshing the tokens means', async () => {
+  await open(software, system);
+  const card = (await page.$(`${CARDS} ::-p-text(Refresh token)`))!;
+  await card.hover();
+  await page.waitForSelector('.kit-tooltip');
+  await soon(async () => {
+    const text = await page.$eval('.kit-tooltip', (tooltip) => tooltip.getBoundingClientRect().top);
+    const below = await page.$$eval(CARDS, (cards) => cards.at(-1)!.getBoundingClientRect().bottom);
+    expect(text).toBeGreaterThanOrEqual(below);
+  });
+});
+
 it('refreshes the tokens on demand and reports how that went', async () => {
   await open(software);
   const refresh = () => page.locator(`${CARDS} ::-p-text(Refresh token)`).click();

@@ -51,7 +51,7 @@ export default function Dashboard() {
                 <span>{token.tokenInfo.label}</span>
               </Card>
             ))}
-            <HoverTooltip title={t('dashboard.token-refresh-msg')}>
+            <HoverTooltip title={t('dashboard.token-refresh-msg')} placement="bottom">
               <Card size={CardSizeTypes.SMALL} onClick={() => void clickRefreshToken()}>
                 <Icon icon={faRepeat} size="2x" />
                 <span>{t('dashboard.token-refresh')}</span>
