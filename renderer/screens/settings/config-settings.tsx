@@ -1,5 +1,6 @@
 import { Radio, Tabs } from 'antd';
 import { useContext, useEffect, useEffectEvent, useState } from 'react';
+import type { PartialConfiguration } from '../../../common/configuration';
 import { AppContext } from '../../foundation/app-context';
 import { traced } from '../../foundation/traced';
 import { useScreenTools } from '../../foundation/use-screen-tools';
@@ -38,9 +39,11 @@ export default function ConfigSettings() {
 
   const handleSave = traced('ConfigSettings.handleSave', async () => {
     try {
-      const result = await changeConfig(({ logger }) => {
+      const change = ({ logger }: PartialConfiguration) => {
         logger.format = { level: selectedLogType, timestamp: TIMESTAMP };
-      });
+      };
+      // Before anything could be read there is no level to save.
+      const result = stored && (await changeConfig(change));
       if (result?.success) {
         pushToast({ type: 'Success', message: t('configsettings.log.success.save-success') });
       } else if (result) {

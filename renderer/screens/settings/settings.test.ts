@@ -128,6 +128,20 @@ it("shows an administrator's proxy for reading only, and still exports it", asyn
   expect(window.asked('Config Update')).toEqual([]);
 });
 
+it('saves no log settings that it could not read', async () => {
+  const readConfig = window.answers['Config Get']!;
+  window.answers['Config Get'] = { success: false };
+  await open();
+  await page.locator('[role=tab] ::-p-text(Log)').click();
+  await page.waitForSelector('.log-form');
+  const before = window.asked('Config Get').length;
+  window.answers['Config Get'] = readConfig;
+  await press('Save');
+  await window.expectTexts('main .dropdown-select button', 'Basic - Info level');
+  expect(window.asked('Config Get').length).toBe(before + 1);
+  expect(window.asked('Config Update')).toEqual([]);
+});
+
 it('offers the most talkative log only where it is set', async () => {
   config.logger.format.level = 'silly';
   await open();
