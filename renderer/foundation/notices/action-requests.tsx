@@ -1,6 +1,7 @@
-import { useContext, useState } from 'react';
+import { useContext, useRef, useState } from 'react';
 import type { WindowMessage } from '../../../common/ipc-message';
 import { AppContext } from '../app-context';
+import { untilDialogsClose } from '../history';
 import { useIPCMessage } from '../ipc-context';
 import { Misc } from '../misc';
 import type { CertDto } from '../records/cert-dto';
@@ -22,6 +23,7 @@ export function ActionRequests() {
   const { client, t, pushToast } = useScreenTools();
   const { dlInstruction } = useContext(AppContext);
   const [request, setRequest] = useState<ScriptRequest>();
+  const hasRun = useRef(false);
 
   const findProfileRuns = async (cert: CertDto, profileId: string) => {
     try {
@@ -45,6 +47,13 @@ export function ActionRequests() {
     return { cert, runScripts, isRerun: !profileId };
   };
 
+  const show = async (next: ScriptRequest) => {
+    // Scripts that run, and how they have ended, stay in view until the user closes them.
+    if (hasRun.current) await untilDialogsClose();
+    hasRun.current = false;
+    setRequest(next);
+  };
+
   useIPCMessage(({ from, parameter }) => {
     if (from !== 'ActionManager') return;
     const { actionType, data } = parameter;
@@ -53,12 +62,21 @@ export function ActionRequests() {
         if (data.profileId) void dlInstruction(data.profileId);
         break;
       case 'RunScriptsAction':
-        prepare(data).then(setRequest, (error) => pushToast({ type: 'Error', message: error }));
+        prepare(data).then(show, (error) => pushToast({ type: 'Error', message: error }));
         break;
     }
   });
 
   if (!request) return null;
   // A request for another certificate begins anew: the scripts of the one before aren't meant for it.
-  return <RunScripts key={request.cert.spkiHash} {...request} onClose={() => setRequest(undefined)} />;
+  return (
+    <RunScripts
+      key={request.cert.spkiHash}
+      {...request}
+      onRun={() => {
+        hasRun.current = true;
+      }}
+      onClose={() => setRequest(undefined)}
+    />
+  );
 }

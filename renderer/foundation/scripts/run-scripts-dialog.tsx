@@ -21,6 +21,7 @@ export interface RunScriptsProps {
   isRerun?: boolean;
   cert: CertDto;
   runScripts: RunEntry[];
+  onRun?(): void;
   /** Gets the entries as they stand in the end. */
   onClose(runs: RunEntry[]): void;
 }
@@ -34,6 +35,7 @@ export function RunScriptsDialog({
   isRerun = false,
   cert,
   runScripts,
+  onRun,
   onClose,
 }: RunScriptsProps) {
   const { client, t, pushToast } = useScreenTools();
@@ -65,9 +67,10 @@ export function RunScriptsDialog({
   const clickRun = traced('RunScripts.clickRun', async () => {
     if (isDisabled) return;
     setRunning(true);
+    onRun?.();
     try {
-      // Its id may have changed since the scripts were listed.
-      const current = await client.getCertificateBySpkiHash(cert.spkiHash);
+      // Its id may have changed since the scripts were listed. The main process calls an unknown hash a failure.
+      const current = await client.getCertificateBySpkiHash(cert.spkiHash).catch(() => null);
       if (!current) throw new Error(t('run-scripts.msg.cert-not-found'));
       for (const entry of scripts) if (selectedIds.includes(entry.id)) await run(entry, current.id);
     } catch (error) {

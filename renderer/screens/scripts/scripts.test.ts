@@ -35,10 +35,15 @@ beforeEach(() => {
 async function open(): Promise<void> {
   await page.goto(`${window.origin}/dashboard`);
   await page.waitForSelector('.kit-nav');
-  const data = { certSpkiHash: 'ab', tokenId };
-  await window.tell('ActionManager', { type: 'Action', actionType: 'RunScriptsAction', data });
+  await offerScripts('ab');
   await page.waitForSelector('.hkw-modal .tableRow');
 }
+const offerScripts = (certSpkiHash: string) =>
+  window.tell('ActionManager', {
+    type: 'Action',
+    actionType: 'RunScriptsAction',
+    data: { certSpkiHash, tokenId },
+  });
 const press = (name: string) => page.locator(`::-p-aria([name="${name}"][role="button"])`).click();
 const statuses = () => window.textsOf('.hkw-modal .kit-tag');
 const banners = () => window.textsOf('.hkw-modal .kit-banner');
@@ -94,12 +99,21 @@ describe('the scripts of a certificate', () => {
     await page.$eval('.hkw-modal .ant-modal-close', (cross) => (cross as HTMLElement).click());
     await page.focus('.hkw-modal');
     await page.keyboard.press('Enter');
+    // Another notice offers other scripts.
+    const run = { ...failedRun('later'), certSpkiHash: 'cd' };
+    Object.assign(window.answers, {
+      postscripts: [run],
+      certificate: { certificates: [{ ...certificate, spkiHash: 'cd' }] },
+    });
+    await offerScripts('cd');
     // As long as a dialog takes to go.
     await new Promise((done) => setTimeout(done, 600));
     finish({});
     await soon(async () => expect(await statuses()).toEqual(['Completed', 'Failed', 'Failed']));
     await page.keyboard.press('Escape');
-    await soon(async () => expect(await page.$('.hkw-modal')).toBeNull());
+    await soon(async () =>
+      expect(await window.textsOf('.hkw-modal .tableRow')).toEqual([expect.stringContaining('later')]),
+    );
   });
 
   it('stay as they are when the certificate has gone meanwhile', async () => {
@@ -108,7 +122,7 @@ describe('the scripts of a certificate', () => {
     await page.locator('.hkw-modal .tableRow [type=checkbox]').click();
     await press('Rerun');
     await soon(async () =>
-      expect(await window.textsOf('.toast')).toEqual([expect.stringContaining('Pulled out')]),
+      expect(await window.textsOf('.toast')).toEqual([expect.stringContaining('It may have been deleted')]),
     );
     expect(await statuses()).toEqual(['Failed', 'Failed', 'Failed']);
     expect(window.asked('postscript')).toEqual([]);
@@ -117,8 +131,12 @@ describe('the scripts of a certificate', () => {
 
 it('are marked on the page of the token, and offered there', async () => {
   const { keyStorePath } = certificate;
+  const runs = window.answers.postscripts!;
+  window.answers.postscripts = () => new Promise<object>((resolve) => setTimeout(resolve, 300, runs));
   await page.goto(`${window.origin}/tokens/${keyStorePath}/${tokenId}`);
-  await soon(async () => expect(await window.textsOf('main .kit-tag')).toEqual(['Failed']));
+  await page.waitForSelector('main .tableRow');
+  // At once: the table isn't drawn a second time under the user's hands.
+  expect(await window.textsOf('main .kit-tag')).toEqual(['Failed']);
   expect(await window.textsOf('main .kit-banner strong')).toContain('Some post-processing events failed');
   await page.locator('main .tableRow').hover();
   await page.locator('main .tableRow [aria-haspopup="menu"]').click();
