@@ -196,6 +196,8 @@ class SystemDesktop extends Emitter<ApplicationEvents> implements Desktop {
         this.openExternal(url).catch((error) => log.warn(`A link did not open: ${error.message}`));
       },
       onFocus: (window) => this.keepDialogInFront(window),
+      // Where the system has no way, there is nothing to wait for.
+      keepAbove: async (window) => (await this.surface.keepAbove?.(window)) ?? true,
       setOverlayIcon: (...badge) => this.surface.setOverlayIcon?.(...badge),
     };
   }

@@ -14,6 +14,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { openLocked } from './file-lock';
+import { letOthersToFront } from './win32/foreground';
 
 /** What a second start hands to the instance that is already running. */
 export interface Handover {
@@ -137,6 +138,7 @@ export async function handOver(home: string, handover: Handover): Promise<boolea
   if (process.platform !== 'win32') return withAddress(home, (address) => send(address, handover));
   const file = join(home, PIPE_NAME);
   const name = existsSync(file) ? readFileSync(file, 'utf8') : '';
+  letOthersToFront();
   return name !== '' && send(pipeAddress(name), handover);
 }
 

@@ -9,6 +9,8 @@ export interface Surface {
   readonly dock?: Dock;
   /** Windows: a small image on the taskbar button of a browser's window. */
   setOverlayIcon?(window: NativeWindow, imagePath: string | undefined, description: string): void;
+  /** Keeps a browser's window above all others. False while the system knows of no such window. */
+  keepAbove?(window: NativeWindow): Promise<boolean>;
   close(): void;
 }
 

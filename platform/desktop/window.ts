@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process';
+import { setTimeout as delay } from 'node:timers/promises';
 import type { CDPSession, Page, Protocol } from 'puppeteer-core';
 import {
   DELIVER_FUNCTION,
@@ -29,6 +29,7 @@ export interface WindowHost {
   bridgeScript(): string;
   openOutside(url: string): void;
   onFocus(window: BrowserWindow): void;
+  keepAbove(window: NativeWindow): Promise<boolean>;
   setOverlayIcon(window: NativeWindow, imagePath: string | undefined, description: string): void;
 }
 
@@ -119,8 +120,7 @@ export class BrowserWindow extends Emitter<WindowEvents> implements DesktopWindo
   }
 
   setOverlayIcon(imagePath: string | undefined, description: string): void {
-    const processId = this.page?.browser().process()?.pid;
-    if (processId) this.host.setOverlayIcon({ processId, title: this.title }, imagePath, description);
+    if (this.native) this.host.setOverlayIcon(this.native, imagePath, description);
   }
 
   private async open(): Promise<Page | undefined> {
@@ -180,7 +180,11 @@ export class BrowserWindow extends Emitter<WindowEvents> implements DesktopWindo
       this.changeFrame(takeKeys);
       // While a window opens, the browser can lose the size that it was given.
       this.center();
-      if (this.options.dialog && process.platform === 'linux') this.keepAbove();
+      if (this.options.dialog) {
+        this.keepAbove().catch((error) =>
+          this.host.log.debug(`"${this.title}" may lie behind others: ${error.message}`),
+        );
+      }
       this.emit('ready-to-show');
       this.emit('show');
     }
@@ -262,15 +266,18 @@ export class BrowserWindow extends Emitter<WindowEvents> implements DesktopWindo
     });
   }
 
-  /** The browser offers no window above the others. Many X11 desktops do, through this program. */
-  private keepAbove(tries = 10): void {
-    if (this.isDestroyed || tries === 0) return;
-    spawn('wmctrl', ['-F', '-r', this.title, '-b', 'add,above'], { stdio: 'ignore' })
-      .on('error', () => undefined)
-      .on('exit', (code) => {
-        // The frame takes the title over from the page a moment later.
-        if (code !== 0) setTimeout(() => this.keepAbove(tries - 1), 100);
-      });
+  /** The browser offers no window above the others, and its frame takes the title over from the page a moment later. */
+  private async keepAbove(): Promise<void> {
+    for (let tries = 10; tries > 0 && this.native; tries--) {
+      if (await this.host.keepAbove(this.native)) return;
+      await delay(100);
+    }
+  }
+
+  /** Nothing without a browser. */
+  private get native(): NativeWindow | undefined {
+    const processId = this.page?.browser().process()?.pid;
+    return processId && !this.isDestroyed ? { processId, title: this.title } : undefined;
   }
 }
 

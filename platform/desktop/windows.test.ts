@@ -216,6 +216,17 @@ describe('a window', () => {
       });
     };
 
+    it('stays above the others, once the system knows it by its title', async () => {
+      const folder = mkdtempSync(join(machine.home, 'window-manager-'));
+      const script = `#!/bin/sh\necho "$*" >> '${folder}/told'\n[ $(wc -l < '${folder}/told') = 2 ]\n`;
+      writeFileSync(join(folder, 'wmctrl'), script, { mode: 0o755 });
+      vi.stubEnv('PATH', `${folder}${delimiter}${process.env['PATH']}`);
+      await open({ dialog: true });
+      const told = () => readFileSync(join(folder, 'told'), 'utf8');
+      await eventually(() => expect(told()).toBe('-F -r Test window -b add,above\n'.repeat(2)));
+      vi.unstubAllEnvs();
+    });
+
     it('takes the focus back from another window', async () => {
       const other = await open({}, { target: 'other' });
       const dialog = await open({ dialog: true });

@@ -19,6 +19,8 @@ function takeOrders() {
   const getRectangle = user32.func('bool GetWindowRect(void *window, _Out_ Rectangle *place)');
   const isVisible = user32.func('bool IsWindowVisible(void *window)');
   const ask = user32.func('void *SendMessageW(void *window, uint32_t message, void *wParam, void *lParam)');
+  const getStyle = user32.func('int32_t GetWindowLongW(void *window, int index)');
+  const getTitle = user32.func('int GetWindowTextW(void *window, _Out_ void *text, int size)');
   const countItems = user32.func('int GetMenuItemCount(void *menu)');
   const post = user32.func(
     'bool PostMessageW(void *window, uint32_t message, uintptr_t icon, intptr_t what)',
@@ -37,6 +39,8 @@ function takeOrders() {
 
   const key = user32.func('void keybd_event(uint8_t key, uint8_t scan, uint32_t flags, uintptr_t info)');
 
+  const GWL_EXSTYLE = -20;
+  const WS_EX_TOPMOST = 0x8;
   const BY_POSITION = 0x400;
   const MN_GETHMENU = 0x1e1;
   const WM_GETTEXT = 0xd;
@@ -92,6 +96,12 @@ function takeOrders() {
           const text = Buffer.alloc(1024);
           ask(balloon, WM_GETTEXT, 500n, text);
           return text.toString('utf16le').replace(/\0.*$/s, '');
+        }),
+      above: windowsOf(null, 'STATIC')
+        .filter((window) => getStyle(window, GWL_EXSTYLE) & WS_EX_TOPMOST)
+        .map((window) => {
+          const title = Buffer.alloc(512);
+          return title.toString('utf16le', 0, 2 * getTitle(window, title, 250));
         }),
       menus: windowsOf(null, '#32768').filter(isVisible).map(readMenu),
     }),

@@ -8,6 +8,8 @@ type Place = [x: number, y: number];
 interface View {
   icons: Place[];
   balloons: string[];
+  /** Titles of windows that stay above all others. */
+  above: string[];
   /** The last opened first. */
   menus: (MenuLine & { place: Place })[][];
 }
@@ -46,6 +48,11 @@ export class Hand {
   async openBalloon(text: string): Promise<void> {
     await this.see(({ balloons }) => balloons.includes(text) || undefined);
     await this.order({ order: 'openBalloon' });
+  }
+
+  /** Waits until the window with this title lies above all others. */
+  async seeAbove(title: string): Promise<void> {
+    await this.see(({ above }) => above.includes(title) || undefined);
   }
 
   /** Waits for the tray icon, clicks on it, and goes on from there. */

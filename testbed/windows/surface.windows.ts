@@ -1,14 +1,19 @@
+import { expect, it, vi } from 'vitest';
 import { testSurface } from '../../platform/desktop/fixture/surface-contract';
+import type { Hand } from './hand';
 import { PowerShell } from './power-shell';
 import { RemoteSurface } from './remote-surface';
-import { Windows } from './windows';
+import { LETS_OTHERS_TO_FRONT, type Run, TRACED, Windows } from './windows';
+
+let program: Run;
+let hand: Hand;
 
 testSurface(async (quit) => {
   const powerShell = new PowerShell();
   const windows = await Windows.start(powerShell.answer);
   const host = await windows.buildScript('surface-host');
-  windows.startScript([host, 'C:\\keyward\\dist\\win32\\thread.js']);
-  const { hand } = windows.standIns;
+  program = windows.startScript([host, 'C:\\keyward\\dist\\win32\\thread.js'], TRACED);
+  ({ hand } = windows.standIns);
   return {
     surface: new RemoteSurface(await windows.standIns.surface, quit),
     person: {
@@ -18,4 +23,9 @@ testSurface(async (quit) => {
     },
     close: () => windows.stop(),
   };
+});
+
+it('a click on the tray icon lets the browser show its windows in front', async () => {
+  await hand.choose();
+  await vi.waitFor(() => expect(program.output()).toContain(LETS_OTHERS_TO_FRONT), 60_000);
 });

@@ -28,6 +28,9 @@ const CHECKOUT = 'C:\\keyward';
 const NODE = 'C:\\Program Files\\nodejs\\node.exe';
 /** The program itself finds another one first, which refuses. */
 export const REG = 'C:\\windows\\system32\\reg.exe';
+/** For the environment of a run: its output then tells whether it has let others to the front. Wine itself lets everybody. */
+export const TRACED = { WINEDEBUG: '+relay' };
+export const LETS_OTHERS_TO_FRONT = 'Call user32.AllowSetForegroundWindow(ffffffff)';
 const MAIN = `${CHECKOUT}\\dist\\main\\main.js`;
 
 export interface Run {
@@ -125,14 +128,14 @@ export class Windows {
   }
 
   /** Opens an address of a program's own scheme. Wine itself looks only for handlers that all users share. */
-  async openAddress(address: string): Promise<Run> {
+  async openAddress(address: string, env: NodeJS.ProcessEnv = {}): Promise<Run> {
     const key = `HKCU\\Software\\Classes\\${address.split(':', 1)}\\shell\\open\\command`;
     const query = this.run([REG, 'query', key, '/ve']);
     await query.exit;
     const command = [...query.output().matchAll(/"([^"]*)"/g)].map(([, word]) =>
       word!.replace('%1', address),
     );
-    return this.run(command);
+    return this.run(command, env);
   }
 
   run(command: string[], env: NodeJS.ProcessEnv = {}): Run {
@@ -180,6 +183,8 @@ export class Windows {
     chmodSync(opener, 0o755);
     await this.expectSuccess(['wineboot', '-i']);
     await this.expectSuccess(['winecfg', '-v', 'win10']);
+    const traced = ['/v', 'RelayInclude', '/d', 'user32.AllowSetForegroundWindow'];
+    await this.expectSuccess([REG, 'add', 'HKCU\\Software\\Wine\\Debug', ...traced]);
     this.installProgram();
     for (const name of ['hvswkeystore-util', 'hvtlsclient']) {
       const script = `${CHECKOUT}\\libs\\win-x64\\${name}`;

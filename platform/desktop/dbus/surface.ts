@@ -1,4 +1,5 @@
-import type { Surface, SurfaceOptions } from '../surface';
+import { spawn } from 'node:child_process';
+import type { NativeWindow, Surface, SurfaceOptions } from '../surface';
 import type { DesktopNotification, NotificationOptions, Tray } from '../types';
 import { BusNotifications } from './notifications';
 import { SessionBus } from './session-bus';
@@ -25,6 +26,16 @@ export class BusSurface implements Surface {
 
   watchTheme(onChange: (isDark: boolean) => void): Promise<void> {
     return watchTheme(this.bus, onChange);
+  }
+
+  /** Many X11 desktops do it through this program. */
+  keepAbove({ title }: NativeWindow): Promise<boolean> {
+    return new Promise((resolve) => {
+      spawn('wmctrl', ['-F', '-r', title, '-b', 'add,above'], { stdio: 'ignore' })
+        // Without it no other try helps either.
+        .on('error', () => resolve(true))
+        .on('exit', (code) => resolve(code === 0));
+    });
   }
 
   close(): void {

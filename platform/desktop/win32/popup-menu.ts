@@ -1,4 +1,5 @@
 import type { MenuEntry } from '../menu-entries';
+import { letOthersToFront } from './foreground';
 import {
   AppendMenu,
   CreatePopupMenu,
@@ -30,6 +31,7 @@ export function chooseFromMenu(window: bigint, entries: MenuEntry[]): number {
     const flags = TPM_RETURNCMD | TPM_NONOTIFY | TPM_RIGHTBUTTON;
     return TrackPopupMenu(menu, flags, place.x, place.y, 0, window, null);
   } finally {
+    letOthersToFront();
     // Without a next message the menu after this one would close at once.
     PostMessage(window, WM_NULL, 0, 0);
     DestroyMenu(menu);

@@ -35,6 +35,11 @@ export class WindowsSurface implements Surface {
       .catch((error) => this.options.log.debug(`The taskbar shows no badge: ${error.message}`));
   }
 
+  /** Windows lets no program to the front with which the user isn't working, but its windows may lie above the others. */
+  async keepAbove(window: NativeWindow): Promise<boolean> {
+    return Boolean(await this.startThread().ask({ kind: 'above', ...window }));
+  }
+
   close(): void {
     this.thread?.close();
   }

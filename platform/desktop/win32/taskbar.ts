@@ -1,12 +1,7 @@
 import koffi, { type TypeObject } from 'koffi';
 import { withIcon } from './icon';
-import {
-  CoCreateInstance,
-  CoInitializeEx,
-  FindWindowEx,
-  GetWindowThreadProcessId,
-  type Handle,
-} from './system-calls';
+import { findWindow } from './other-windows';
+import { CoCreateInstance, CoInitializeEx, type Handle } from './system-calls';
 
 const CLASS_TASKBAR_LIST = guid('56fdf344-fd6d-11d0-958a-006097c9a090');
 const INTERFACE_TASKBAR_LIST_3 = guid('ea1afb91-9e28-4b86-90e9-9e9f8a5eefaf');
@@ -48,17 +43,6 @@ export class Taskbar {
     check('HrInit', method(list, HR_INIT, InitMethod)(list));
     this.list = list;
     return list;
-  }
-}
-
-function findWindow(processId: number, title: string): Handle {
-  let window: Handle = null;
-  for (;;) {
-    window = FindWindowEx(null, window, null, title);
-    if (!window) return null;
-    const owner = [0];
-    GetWindowThreadProcessId(window, owner);
-    if (owner[0] === processId) return window;
   }
 }
 

@@ -10,7 +10,9 @@ export type ThreadRequest =
   /** Opens a menu at the mouse. The answer is the number of the chosen entry, 0 when none was. */
   | { kind: 'menu'; entries: MenuEntry[] }
   /** Puts a small image on the taskbar button of another process's window, or removes it. */
-  | { kind: 'overlay'; processId: number; title: string; imagePath?: string; description: string };
+  | { kind: 'overlay'; processId: number; title: string; imagePath?: string; description: string }
+  /** Keeps another process's window above all others. The answer is 0 when there is no such window. */
+  | { kind: 'above'; processId: number; title: string };
 
 export type ThreadMessage =
   | { kind: 'answer'; id: number; value: number }

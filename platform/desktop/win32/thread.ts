@@ -1,5 +1,7 @@
 import { parentPort, receiveMessageOnPort, workerData } from 'node:worker_threads';
 import koffi from 'koffi';
+import { letOthersToFront } from './foreground';
+import { keepAbove } from './other-windows';
 import { chooseFromMenu } from './popup-menu';
 import {
   CreateWindowEx,
@@ -36,6 +38,7 @@ const WM_LBUTTONUP = 0x0202;
 const WM_RBUTTONUP = 0x0205;
 const WM_TRAY = WM_REQUEST + 1;
 const NIN_BALLOONUSERCLICK = 0x0405;
+const CLICKS = [WM_LBUTTONUP, WM_RBUTTONUP, NIN_BALLOONUSERCLICK];
 const GWLP_WNDPROC = -4;
 const WS_POPUP = 0x80000000;
 /** Windows gives programs no longer to end in order. */
@@ -65,6 +68,8 @@ function answer(request: ThreadRequest): number {
     case 'overlay':
       taskbar.setOverlay(request.processId, request.title, request.imagePath, request.description);
       return 0;
+    case 'above':
+      return Number(keepAbove(request.processId, request.title));
   }
 }
 
@@ -88,6 +93,7 @@ function onMessage(target: Handle, message: number, wParam: number, lParam: numb
       takeRequests();
       return 0;
     case WM_TRAY:
+      if (CLICKS.includes(lParam)) letOthersToFront();
       if (lParam === WM_LBUTTONUP) tell({ kind: 'event', name: 'click' });
       if (lParam === WM_RBUTTONUP) tell({ kind: 'event', name: 'context-menu' });
       if (lParam === NIN_BALLOONUSERCLICK) tell({ kind: 'event', name: 'balloon-click' });
