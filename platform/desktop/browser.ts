@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import type { Browser, Page, Target } from 'puppeteer-core';
 import { prepareProfile } from './browser-profile';
 import { findBrowsers, rootArguments } from './find-browser';
+import { openInUsersInstance } from './system-browser';
 import type { DesktopLog } from './types';
 
 /** Every window begins with this page. An application window needs an address, and this one needs no network. */
@@ -244,8 +245,15 @@ export class Chromium {
       this.awaited = undefined;
       return;
     }
+    const { log } = this.options;
+    const browser = target.browser().process()?.spawnfile;
+    if (browser && /^https?:/.test(target.url())) {
+      openInUsersInstance(browser, target.url()).catch((error) =>
+        log.warn(`A link did not open: ${error.message}`),
+      );
+    }
     // A window that the program did not ask for, such as one of the browser's own shortcuts opens.
-    this.options.log.debug(`A window that nobody asked for is closed: ${target.url()}`);
+    log.debug(`A window that nobody asked for is closed: ${target.url()}`);
     target
       .page()
       .then((page) => page?.close())

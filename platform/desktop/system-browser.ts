@@ -24,6 +24,18 @@ export async function openInSystemBrowser(address: string, system = process.plat
   }
 }
 
+/**
+ * For an address that the system has handed to the browser of the windows: to macOS every running instance of a browser
+ * is that browser. Another start reaches the user's own instance, or becomes it.
+ */
+export function openInUsersInstance(browser: string, address: string): Promise<void> {
+  const application = /^.+?\.app(?=\/)/.exec(browser)?.[0];
+  const command = application
+    ? ['open', '-n', '-a', application, '--args', address]
+    : [browser, ...rootArguments(), address];
+  return start(command, STARTED_AFTER_MS);
+}
+
 /** Fails when the program does within this time. */
 function start([program, ...args]: string[], patienceMs: number): Promise<void> {
   return new Promise((resolve, reject) => {

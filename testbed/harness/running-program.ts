@@ -1,8 +1,8 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { chmodSync, readFileSync, writeFileSync } from 'node:fs';
+import { chmodSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { delimiter, join } from 'node:path';
+import { delimiter, dirname, join } from 'node:path';
 import puppeteer, { type Browser, type Page } from 'puppeteer-core';
 import { findBrowser } from '../../platform/desktop/find-browser';
 
@@ -24,7 +24,8 @@ export interface RunningProgram {
  * an ordinary debugging client.
  */
 export function startProgram(...args: string[]): RunningProgram {
-  const browserScript = join(homedir(), 'browser.sh');
+  const browserScript = join(homedir(), 'Applications/Browser.app/Contents/MacOS/Browser');
+  mkdirSync(dirname(browserScript), { recursive: true });
   writeFileSync(
     browserScript,
     `#!/bin/sh\nexec '${findBrowser()}' --remote-debugging-port=0 --force-prefers-reduced-motion "$@"\n`,
