@@ -32,9 +32,12 @@ export class CertRenewImpl extends CertOpsBase {
   ): Promise<void> {
     const matter = { type: 'renew', profile, userId: old.userId, existingCert: old } as const;
     const token = findOwnToken(old, keyStoreIds) ?? getTargetToken(keyStoreIds);
+    const { manualApproval, keyEscrowed } = profile.policy;
+    // Until somebody has approved the request, and for good if he refuses it, the user would have no key at all.
+    const mustStay = manualApproval && !keyEscrowed;
     const result = await this.runAutomatically(matter, {
       token,
-      replaced: old.hkwCert && [old.hkwCert],
+      replaced: old.hkwCert && !mustStay ? [old.hkwCert] : [],
       getPinText: (asksEachTime) =>
         asksEachTime
           ? t('pin-pad.auto-renew-info-msg-subj', { subject: getSubjDnStr(old.subjectMap) })

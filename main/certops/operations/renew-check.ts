@@ -105,6 +105,8 @@ async function renewCertsOnDevice(
   for (const cert of certs) {
     if (notReady && !findOwnToken(cert, keyStoreIds)) {
       postAttention(toMatter(profile, cert), notReady);
+      // The user may plug it in now.
+      if (keyStoreIds.some(isHardware)) certOpsHooks.pendingRenewals.add(cert.id);
       continue;
     }
     try {

@@ -239,38 +239,49 @@ describe('A certificate on a token that can be pulled out', () => {
   }
 
   /** Which keeps it while the card is elsewhere. */
-  async function copyToSystemStore({ pem }: Certificate): Promise<BaseToken> {
+  async function copyToSystemStore({ pem }: Certificate, showsKey: boolean): Promise<BaseToken> {
     const system = await plugIn(await makeToken(undefined, { id: KeyStoreIds.MACOS, type: 'Platform' }));
     await system.login(UserType.USER, PIN);
     store(system, Buffer.from(pem, 'base64'));
+    if (showsKey) {
+      vi.spyOn(system, 'loadKey').mockImplementation(async (copy) => {
+        copy.privateKey = true;
+      });
+    }
     return system;
   }
 
-  it('waits for its token, and is renewed as soon as that is there', async () => {
-    let card = await plugCard();
-    await withPolicy(HARDWARE, { autoEnroll: true }, async () => {
-      const { certId } = await enroll(HARDWARE, card.id);
-      const system = await copyToSystemStore(registry.get(certId, card.id)!);
-      pullCard(card);
-      enterWindow();
-      await check();
-      await check();
-      const { id } = world.state.certificates[0]!.record;
-      expect(posted.map(({ messageId, uniqueId }) => [messageId, uniqueId])).toEqual(
-        Array(2).fill(['notice.msg.auto-renew-cert-not-found', `RenewCertAction-${id}`]),
-      );
-      await CertMgmtService.getInstance().autoRenewPending();
-      expect(await waiting()).toEqual([id]);
+  it.each([
+    { copy: 'alone', showsKey: false, notice: 'notice.msg.auto-renew-cert-not-found' },
+    { copy: 'with its key', showsKey: true, notice: 'action.msg.auto-renew-token-not-found' },
+  ])(
+    'waits for its token while the system shows a copy $copy, and is renewed once that is there',
+    async ({ showsKey, notice }) => {
+      let card = await plugCard();
+      await withPolicy(HARDWARE, { autoEnroll: true }, async () => {
+        const { certId } = await enroll(HARDWARE, card.id);
+        const system = await copyToSystemStore(registry.get(certId, card.id)!, showsKey);
+        pullCard(card);
+        enterWindow();
+        await check();
+        await check();
+        const { id } = world.state.certificates[0]!.record;
+        expect(posted.map(({ messageId, uniqueId }) => [messageId, uniqueId])).toEqual(
+          Array(2).fill([notice, `RenewCertAction-${id}`]),
+        );
+        await CertMgmtService.getInstance().autoRenewPending();
+        expect(await waiting()).toEqual([id]);
 
-      card = await plugCard();
-      await CertMgmtService.getInstance().autoRenewPending();
-      expect(lastNotice()).toEqual(SUCCESS);
-      expect(await waiting()).toEqual([]);
-      expect(registry.get(certId, card.id)).toBeDefined();
-      pullCard(card);
-      TokenManager.getInstance().tokens.delete(system.id);
-    });
-  });
+        card = await plugCard();
+        await CertMgmtService.getInstance().autoRenewPending();
+        expect(lastNotice()).toEqual(SUCCESS);
+        expect(await waiting()).toEqual([]);
+        expect(registry.get(certId, card.id)).toBeDefined();
+        pullCard(card);
+        TokenManager.getInstance().tokens.delete(system.id);
+      });
+    },
+  );
 
   it('stays on its token where the profile allows others too', async () => {
     const second = makeDevice('second', ['Second']);

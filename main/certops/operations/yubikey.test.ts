@@ -1,9 +1,10 @@
 import { afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
-import { KeyStoreIds, YubiKeySlot } from '../../../common/enums';
+import { EnrollStatus, KeyStoreIds, YubiKeySlot } from '../../../common/enums';
 import { createCryptoki } from '../../../companions/hvswkeystore';
 import { ObjectClass } from '../../../platform/cryptoki/constants';
 import type { TokenObject } from '../../../platform/cryptoki/token-object';
 import { loadToken, openModule, typePins } from '../../../testbed/harness/tokens';
+import { decide } from '../../../testbed/world/control';
 import type { Override } from '../../../testbed/world/world';
 import { plugInYubiKey } from '../../../testbed/yubikey/plug-in';
 import { DEFAULT_PIN } from '../../../testbed/yubikey/ykman';
@@ -110,6 +111,26 @@ describe('What the program does by itself', () => {
     const thumbprints = world.state.certificates.map(({ record }) => record.thumbprintSha256);
     expect(thumbprints).toHaveLength(2);
     for (const thumbprint of thumbprints) expect(await sign(thumbprint)).toBe('');
+  });
+
+  it('takes no working key away for a renewal that somebody has to approve, and finishes the one that the user begins', async () => {
+    await withPolicy(HARDWARE, AUTOMATIC, async () => {
+      expect(await enroll(HARDWARE, yubiKey.id)).toMatchObject({ error: '' });
+    });
+    const { id: hksCertId, thumbprintSha256, certProfileId: profileId } = world.state.certificates[0]!.record;
+    await withPolicy(HARDWARE, { ...AUTOMATIC, manualApproval: true }, async () => {
+      vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 340 * 86_400_000 });
+      await CertMgmtService.getInstance().renewCheck();
+      expect(titlesFor(HARDWARE)).toEqual(['action.title.renew-cert']);
+      expect([await sign(thumbprintSha256), world.state.enrollments.length]).toEqual(['', 1]);
+
+      const byHand = await registry.renew({ tokenId: yubiKey.id, profileId, hksCertId });
+      expect(byHand).toMatchObject({ error: '', status: 'PENDING' });
+      await decide(world, byHand.enrollmentId, EnrollStatus.ISSUED);
+      await CertMgmtService.getInstance().renewCheck();
+    });
+    expect(titlesFor(HARDWARE).at(-1)).toBe('notice.title.auto-renew-success');
+    expect(await sign(world.state.certificates[1]!.record.thumbprintSha256)).toBe('');
   });
 
   it('tries again where an earlier try has left its key', async () => {
