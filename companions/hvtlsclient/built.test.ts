@@ -11,7 +11,7 @@ import type { TLSSocket } from 'node:tls';
 import { gzipSync } from 'node:zlib';
 import { build } from 'vite';
 import { afterEach, beforeAll, describe, expect, it } from 'vitest';
-import { startForwardProxy } from '../../testbed/world/forward-proxy';
+import { type ProxyOptions, startForwardProxy } from '../../testbed/world/forward-proxy';
 import { PIN, SO_PIN } from '../hvswkeystore/fixture';
 import { softwareKeyStore } from '../hvswkeystore/settings';
 import { TokenFolder } from '../hvswkeystore/token-folder';
@@ -170,7 +170,7 @@ describe('ends with the reason when', () => {
     expect(result).toEqual({ code: 1, stdout: '', stderr: expect.stringContaining(reason) });
   });
 
-  it.each([
+  it.each<{ name: string; proxyOptions: ProxyOptions; reason: string; asked?: number }>([
     { name: 'opens no way', proxyOptions: { refuseTunnel: 403 }, reason: 'has refused: 403' },
     {
       name: 'wants a log-in in another form',
@@ -182,14 +182,20 @@ describe('ends with the reason when', () => {
       proxyOptions: { login: 'ann:secret', challenge: 'Digest realm="x, Basic y", nonce="1"' },
       reason: 'asks for a log-in by Digest',
     },
-  ])('the proxy $name', async ({ proxyOptions, reason }) => {
+    {
+      name: 'refuses the log-in',
+      proxyOptions: { login: 'ann:other' },
+      reason: 'net::ERR_INVALID_AUTH_CREDENTIALS',
+      asked: 2,
+    },
+  ])('the proxy $name', async ({ proxyOptions, reason, asked = 1 }) => {
     const proxy = await startForwardProxy(proxyOptions);
     closing.push(proxy);
     const person = { proxyAuthReq: true, proxyUserName: 'ann', proxyPassword: 'secret' } as const;
     const through = { httpProxyHost: 'localhost', httpProxyPort: proxy.port, ...person };
     const result = await run({ ...address, ...through });
     expect(result).toEqual({ code: 1, stdout: '', stderr: expect.stringContaining(reason) });
-    expect(proxy.requests).toHaveLength(1);
+    expect(proxy.requests).toHaveLength(asked);
   });
 });
 

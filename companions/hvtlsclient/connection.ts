@@ -62,7 +62,8 @@ async function passProxy(proxy: ProxyAddress, target: string, ca: string[] | und
   }
   if (answer.statusCode === 200) return socket;
   const wish = challenge && `, it asks for a log-in by ${challenge}`;
-  throw new NetError(isAsked && !login ? 'ERR_PROXY_AUTH_REQUESTED' : 'ERR_TUNNEL_CONNECTION_FAILED', {
+  const missing = login ? 'ERR_INVALID_AUTH_CREDENTIALS' : 'ERR_PROXY_AUTH_REQUESTED';
+  throw new NetError(isAsked ? missing : 'ERR_TUNNEL_CONNECTION_FAILED', {
     cause: `The proxy ${host}:${port} has refused: ${answer.statusCode} ${answer.statusMessage}${wish}`,
   });
 }

@@ -12,6 +12,8 @@ export interface LoginRequest {
   port: number;
   /** The authentication that is asked for, such as 'Basic realm="office"'. */
   challenge: string;
+  /** The request came with credentials already. */
+  isRefused: boolean;
 }
 
 export interface NetRequest {

@@ -111,7 +111,15 @@ describe('a proxy that demands a log-in', () => {
     const line = secure ? `CONNECT shop.example:${port}` : `POST ${url}`;
     expect(requests).toEqual([line, line, line]);
     expect(onLogin.mock.calls).toEqual([
-      [{ isProxy: true, host: 'localhost', port: proxyPort, challenge: 'Basic realm="office"' }],
+      [
+        {
+          isProxy: true,
+          host: 'localhost',
+          port: proxyPort,
+          challenge: 'Basic realm="office"',
+          isRefused: false,
+        },
+      ],
     ]);
 
     session.clearAuthCache();
@@ -143,7 +151,7 @@ describe('a proxy that demands a log-in', () => {
     );
     const response = await session.request({ url: 'http://shop.example/', onLogin: once });
     expect(response.statusCode).toBe(407);
-    expect(once).toHaveBeenCalledTimes(2);
+    expect(once.mock.calls.map(([{ isRefused }]) => isRefused)).toEqual([false, true]);
     await expect(session.request({ url: 'https://shop.example/' })).rejects.toThrow(
       'net::ERR_TUNNEL_CONNECTION_FAILED',
     );

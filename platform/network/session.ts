@@ -99,9 +99,10 @@ export class NetworkSession {
     const { proxy, socket: first } = await this.connect(request, url);
     let socket = first;
     for (;;) {
+      const sent = new Set(this.credentials.keys());
       try {
         const response = await this.send(request, url, proxy, socket);
-        if (!this.logIn(request, url, proxy, response)) return response;
+        if (!this.logIn(request, url, proxy, response, sent)) return response;
       } catch (error) {
         socket.destroy();
         throw error;
@@ -117,6 +118,8 @@ export class NetworkSession {
     url: URL,
     proxy: ProxyServer | undefined,
     response: IncomingMessage,
+    /** Whose credentials the request has brought along. */
+    sent: ReadonlySet<string>,
   ): boolean {
     const isProxy = response.statusCode === 407 && proxy !== undefined;
     if (!isProxy && response.statusCode !== 401) return false;
@@ -130,7 +133,7 @@ export class NetworkSession {
         cause: new Error(`The proxy accepts no Basic authentication. It asks for: ${challenge}`),
       });
     }
-    const answer = request.onLogin?.({ isProxy, host, port, challenge });
+    const answer = request.onLogin?.({ isProxy, host, port, challenge, isRefused: sent.has(key) });
     if (answer) {
       const pair = Buffer.from(`${answer.userName}:${answer.password}`).toString('base64');
       this.credentials.set(key, `Basic ${pair}`);

@@ -26,7 +26,7 @@ async function clientOf(answer: RequestListener): Promise<UpdateClient> {
     version: '1.0.0',
     timeoutMs: 300,
     maxInstallerBytes: 1000,
-    createLogin: () => undefined,
+    onLogin: undefined,
   });
 }
 

@@ -20,8 +20,7 @@ interface UpdateClientOptions {
   /** For the whole feed, and for each next part of an installer. */
   timeoutMs: number;
   maxInstallerBytes: number;
-  /** Answers one request's demands for credentials. */
-  createLogin(): NetRequest['onLogin'];
+  onLogin: NetRequest['onLogin'];
 }
 
 const FEED_NAME = 'latest.json';
@@ -93,10 +92,10 @@ export class UpdateClient {
   }
 
   private async get(name: string, signal: AbortSignal): Promise<IncomingMessage> {
-    const { address, session, createLogin } = this.options;
+    const { address, session, onLogin } = this.options;
     if (!URL.canParse(address)) throw new Error('The settings name no update server');
     const url = `${address.replace(/\/+$/, '')}/${name}`;
-    const response = await session.request({ url, signal, onLogin: createLogin() });
+    const response = await session.request({ url, signal, onLogin });
     if (response.statusCode === 200) return response;
     response.destroy();
     throw new Error(`The update server answered with status ${response.statusCode}`);

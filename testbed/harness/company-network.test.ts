@@ -150,4 +150,14 @@ describe('where the settings name a proxy that wants a log-in, and the network a
   afterAll(leaveCompany);
 
   it('signs the user in, and his certificate arrives', getCertificate);
+
+  it('tells the proxy an expired password once on each road, so that it locks no account', async () => {
+    const earlier = proxy.requests.length;
+    await newcomer.restart(() => {
+      letWeeksPass(newcomer.machine.home);
+      proxy.login = 'mara:office-5678';
+    });
+    await until(() => expect(proxy.requests.length).toBeGreaterThan(earlier + 20));
+    expect([1, 2]).toContain(proxy.wrongLogins);
+  });
 });

@@ -1,4 +1,4 @@
-import { createServer, request } from 'node:http';
+import { createServer, type IncomingMessage, request } from 'node:http';
 import { createServer as createTlsServer, type ServerOptions } from 'node:https';
 import { type AddressInfo, connect } from 'node:net';
 import type { Duplex } from 'node:stream';
@@ -9,6 +9,10 @@ export interface ForwardProxy {
   network: 'up' | 'silent' | 'down';
   /** What it was asked for, such as "GET http://host/path" and "CONNECT host:443", refusals included. */
   requests: string[];
+  /** How often somebody came with a name and password that it doesn't take. */
+  wrongLogins: number;
+  /** "name:password" that it demands now. */
+  login?: string;
   close(): void;
 }
 
@@ -34,8 +38,13 @@ export async function startForwardProxy({
   ports = {},
 }: ProxyOptions = {}): Promise<ForwardProxy> {
   const requests: string[] = [];
-  const expected = login && `Basic ${Buffer.from(login).toString('base64')}`;
   const challenge = { 'Proxy-Authenticate': scheme };
+  const isLoggedIn = ({ headers }: IncomingMessage) => {
+    const given = headers['proxy-authorization'];
+    const isRight = !proxy.login || given === `Basic ${Buffer.from(proxy.login).toString('base64')}`;
+    if (given && !isRight) proxy.wrongLogins++;
+    return isRight;
+  };
 
   const server = tls ? createTlsServer(tls) : createServer();
   const isUp = (client: Duplex) => {
@@ -45,7 +54,7 @@ export async function startForwardProxy({
   server.on('request', (incoming, answer) => {
     if (!isUp(incoming.socket)) return;
     requests.push(`${incoming.method} ${incoming.url}`);
-    if (expected && incoming.headers['proxy-authorization'] !== expected) {
+    if (!isLoggedIn(incoming)) {
       answer.writeHead(407, challenge).end('log in first');
       return;
     }
@@ -69,7 +78,7 @@ export async function startForwardProxy({
     if (!isUp(client)) return;
     requests.push(`CONNECT ${incoming.url}`);
     client.on('error', () => {});
-    if (expected && incoming.headers['proxy-authorization'] !== expected) {
+    if (!isLoggedIn(incoming)) {
       client.end(
         `HTTP/1.1 407 Log in\r\nProxy-Authenticate: ${challenge['Proxy-Authenticate']}\r\nContent-Length: 0\r\n\r\n`,
       );
@@ -92,6 +101,8 @@ export async function startForwardProxy({
     port: (server.address() as AddressInfo).port,
     network: 'up',
     requests,
+    wrongLogins: 0,
+    login,
     close() {
       server.close();
       server.closeAllConnections();

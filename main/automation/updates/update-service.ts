@@ -88,7 +88,7 @@ export class UpdateService extends Service {
       version: appVersion(),
       timeoutMs: SERVER_TIMEOUT_MS,
       maxInstallerBytes: MAX_INSTALLER_BYTES,
-      createLogin: answerProxy,
+      onLogin: answerProxy,
     });
   }
 

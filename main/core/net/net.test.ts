@@ -224,6 +224,41 @@ describe('through a proxy that demands a log-in', () => {
     expect(error).toMatchObject({ message: expect.stringMatching(text), url: 'https://shop.example/' });
     expect(proxy.requests).toHaveLength(asked);
   });
+
+  it('tells each proxy a refused password once, until the settings are stored again', async () => {
+    const [strict, kind] = await Promise.all(
+      ['ann:new', 'ann:old'].map((login) => startForwardProxy({ login })),
+    );
+    closing.push(strict!.close, kind!.close);
+    const script = `function FindProxyForURL(url, host) {
+      return "PROXY 127.0.0.1:" + (host === "kind.example" ? ${kind!.port} : ${strict!.port}) }`;
+    const store = () =>
+      useProxy({ type: 'pac', pacFileURL: `data:,${encodeURIComponent(script)}` }, ['ann', 'old']);
+    const url = 'https://strict.example/';
+    await store();
+    for (let round = 0; round < 3; round++)
+      await expect(network.fetch({ url })).rejects.toThrow(/configured proxy/);
+    expect(await proxies.resolveSessionProxy(url)).not.toHaveProperty('authInfo');
+    expect(strict!.wrongLogins).toBe(1);
+    expect((await network.fetch({ url: 'http://kind.example/' })).status).toBe(502);
+    await store();
+    await expect(network.fetch({ url })).rejects.toThrow(/configured proxy/);
+    expect(strict!.wrongLogins).toBe(2);
+  });
+
+  it('logs in at a second one, to which the answer leads', async () => {
+    const [first, second] = await Promise.all([1, 2].map(() => startForwardProxy({ login: 'ann:secret' })));
+    closing.push(first!.close, second!.close);
+    const target = await web(({ headers }, response) => {
+      const { port } = new URL(`http://${headers.host}`);
+      if (headers.host?.startsWith('far')) response.end('arrived');
+      else response.writeHead(302, { location: `http://far.example:${port}/` }).end();
+    });
+    const script = `function FindProxyForURL(url, host) {
+      return "PROXY 127.0.0.1:" + (host === "far.example" ? ${second!.port} : ${first!.port}) }`;
+    await useProxy({ type: 'pac', pacFileURL: `data:,${encodeURIComponent(script)}` }, ['ann', 'secret']);
+    expect((await network.fetch({ url: target.replace('127.0.0.1', 'near.example') })).body).toBe('arrived');
+  });
 });
 
 describe('where the network announces a script', () => {

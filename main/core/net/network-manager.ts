@@ -145,7 +145,7 @@ export class NetworkManager extends Manager {
         url,
         method,
         signal: signal ? AbortSignal.any([signal, limit.signal]) : limit.signal,
-        onLogin: answerProxy(),
+        onLogin: answerProxy,
         redirects,
         ...encodeBody(headers, body),
       });

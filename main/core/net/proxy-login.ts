@@ -5,42 +5,55 @@ import { Logger } from '../logger';
 
 const log = Logger.getLogger('NetworkManager');
 
+/** Companies lock the account of somebody who comes with a wrong password again and again. */
+const REFUSAL_REST_MS = 600_000;
+
 type ProxyAddress = Pick<LoginRequest, 'host' | 'port'>;
 
-/**
- * Answers the proxies that one request meets. The configured credentials are given once: a second demand means that
- * the proxy has refused them.
- */
-export function answerProxy(): (login: LoginRequest) => Credentials | undefined {
-  let isTried = false;
-  return (login) => {
-    log.info(`fetch():login event authInfo: ${JSON.stringify(login)}`);
-    if (!login.isProxy) {
-      log.warn('fetch():Unknown login event');
-      return undefined;
-    }
-    if (isTried) {
-      log.error('fetch():login event: Proxy authentication failed');
-      throw new NetError('ERR_PROXY_CONNECTION_FAILED');
-    }
-    isTried = true;
-    const authInfo = getProxyLogin(login);
-    if (!authInfo?.userName || !authInfo.password) {
-      log.error('fetch():login event: Proxy required authentication but no credentials found');
-      throw new NetError(missingLogin(login));
-    }
+/** Until when each proxy isn't given the password that it has refused. */
+const resting = new Map<string, number>();
+
+const keyOf = ({ host, port }: ProxyAddress) => `${host}:${port}`;
+
+const isResting = (proxy: ProxyAddress) => (resting.get(keyOf(proxy)) ?? 0) > performance.now();
+
+/** Answers a proxy that demands a log-in. */
+export function answerProxy(login: LoginRequest): Credentials | undefined {
+  log.info(`fetch():login event authInfo: ${JSON.stringify(login)}`);
+  if (!login.isProxy) {
+    log.warn('fetch():Unknown login event');
+    return undefined;
+  }
+  if (login.isRefused) throw new NetError(noteRefusal(login));
+  const authInfo = getProxyLogin(login);
+  if (authInfo?.userName && authInfo.password) {
     return { userName: authInfo.userName, password: authInfo.password };
-  };
+  }
+  log.error('fetch():login event: Proxy required authentication but no credentials found');
+  throw new NetError(missingLogin(login));
 }
 
 /** The configured name and password, unless the network alone has named the proxy: it can be anybody's. */
 export function getProxyLogin(proxy: ProxyAddress): ProxyAuthInfo | undefined {
-  if (defaultSession.isAnnounced(proxy)) return undefined;
+  if (defaultSession.isAnnounced(proxy) || isResting(proxy)) return undefined;
   const authInfo = getProxySettings(true)?.authInfo;
   return authInfo?.type === 'basic' ? authInfo : undefined;
 }
 
-/** The error of a proxy that wants a log-in and gets none. Only one that the settings don't name has to be entered there. */
+/** The error of a proxy that wants a log-in and gets none. Only one that no setting names has to be entered there. */
 export function missingLogin(proxy: ProxyAddress): NetError['code'] {
+  if (isResting(proxy)) return 'ERR_PROXY_CONNECTION_FAILED';
   return defaultSession.isAnnounced(proxy) ? 'ERR_PROXY_AUTH_REQUESTED' : 'ERR_TUNNEL_CONNECTION_FAILED';
+}
+
+/** The error of a proxy that has refused name and password. */
+export function noteRefusal(proxy: ProxyAddress): NetError['code'] {
+  log.error('fetch():login event: Proxy authentication failed');
+  resting.set(keyOf(proxy), performance.now() + REFUSAL_REST_MS);
+  return 'ERR_PROXY_CONNECTION_FAILED';
+}
+
+/** The settings were stored: they are tried again, also unchanged, as the account may be open again. */
+export function forgetRefusals(): void {
+  resting.clear();
 }

@@ -11,7 +11,7 @@ import { Lock } from '../lock';
 import { Logger } from '../logger';
 import { Manager } from '../manager';
 import { Misc } from '../misc';
-import { getProxyLogin } from './proxy-login';
+import { forgetRefusals, getProxyLogin } from './proxy-login';
 
 const log = Logger.getLogger('ProxyManager');
 
@@ -53,6 +53,7 @@ export class ProxyManager extends Manager {
 
   setProxyToSession(targetSession: NetworkSession): Promise<void> {
     return this.lock.acquire(LOCKNAME, () => {
+      forgetRefusals();
       targetSession.clearAuthCache();
       targetSession.closeAllConnections();
       const settings = getProxySettings(true);

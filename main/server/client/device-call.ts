@@ -1,4 +1,5 @@
 import { runFor } from '../../core/caller';
+import { Lock } from '../../core/lock';
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
 import { ProxyManager } from '../../core/net/proxy-manager';
@@ -19,17 +20,32 @@ export interface DeviceKey {
   caFilePath: string;
 }
 
+/** One call after the other, so that no proxy gets a password that it has refused to the call before. */
+const lock = new Lock();
+
 /** The answer's JSON value, which is never empty. */
 export async function callWithDeviceKey(
   request: ApiRequest,
   key: DeviceKey | undefined,
   verbose?: boolean,
 ): Promise<unknown> {
-  const { address, timeoutSec: timeout } = request;
   log.debug('callApi():Auth required, using Device Cert with hvTlsClient');
   if (!key) throw new Error('requireAuth is true but certInfo is not set');
+  try {
+    return await lock.acquire('device-call', () => send(request, key, verbose));
+  } catch (error) {
+    log.error(`callApi():Caught Exception during hvTlsClient call: ${error}`);
+    if (error instanceof UnauthorizedError) await checkRegistration(key.cid);
+    throw error;
+  }
+}
+
+async function send(request: ApiRequest, key: DeviceKey, verbose?: boolean): Promise<unknown> {
+  const { method, address, headers, input, timeoutSec: timeout } = request;
+  const { hostname: host, pathname, search } = new URL(address);
+  const path = pathname + search;
   const client = new HvTlsClient({
-    host: new URL(address).hostname,
+    host,
     token: key.tokenLabel,
     cid: key.cid,
     pin: key.pin,
@@ -38,18 +54,6 @@ export async function callWithDeviceKey(
     proxy: await ProxyManager.getInstance().resolveSessionProxy(address),
     timeout,
   });
-  try {
-    return await send(client, request);
-  } catch (error) {
-    log.error(`callApi():Caught Exception during hvTlsClient call: ${error}`);
-    if (error instanceof UnauthorizedError) await checkRegistration(key.cid);
-    throw error;
-  }
-}
-
-function send(client: HvTlsClient, { method, address, headers, input }: ApiRequest): Promise<unknown> {
-  const { pathname, search } = new URL(address);
-  const path = pathname + search;
   switch (method) {
     case 'GET':
       return client.get(path, headers);

@@ -2,7 +2,7 @@ import { isRecord } from '../../../common/is-record';
 import { toLogText } from '../../core/log-text';
 import { Logger } from '../../core/logger';
 import { NetworkManager } from '../../core/net/network-manager';
-import { missingLogin } from '../../core/net/proxy-login';
+import { missingLogin, noteRefusal } from '../../core/net/proxy-login';
 import type { ResolvedProxy } from '../../core/net/proxy-manager';
 import type { CmdResponse } from '../../core/shell-exec';
 import { t } from '../../locales';
@@ -51,8 +51,10 @@ const NETWORK_ERROR = /\(net::(ERR_(?!FAILED)\w+)\)$/;
 /** The user's words for it where there are some. */
 function describeFailure(error: string, { host, proxy }: TlsClientCall): string {
   let name = NETWORK_ERROR.exec(error)?.[1];
-  if (name === 'ERR_PROXY_AUTH_REQUESTED' && proxy) {
-    name = missingLogin({ host: proxy.server, port: Number(proxy.port) });
+  if (proxy) {
+    const address = { host: proxy.server, port: Number(proxy.port) };
+    if (name === 'ERR_PROXY_AUTH_REQUESTED') name = missingLogin(address);
+    if (name === 'ERR_INVALID_AUTH_CREDENTIALS') name = noteRefusal(address);
   }
   return name ? describeNetError(name, host) : error;
 }
