@@ -75,10 +75,16 @@ export class PostActionManager implements PostScripts {
     options?: PostActionOptions,
   ): Promise<PostActionOutcome> {
     if (typeof action.type !== 'string') return this.runProcess(tokenId, certificate, action, options);
-    if (await TokenManager.getInstance().getToken(tokenId).getSyncedStatus(certificate)) {
-      return this.runScript(tokenId, certificate, action, options);
+    let hindrance = t('sync-cert-os-store.post-script-sync-error');
+    try {
+      if (await TokenManager.getInstance().getToken(tokenId).getSyncedStatus(certificate)) {
+        return await this.runScript(tokenId, certificate, action, options);
+      }
+    } catch (error) {
+      // The card was pulled out.
+      hindrance = Misc.getErrMsg(error);
     }
-    const outcome = failure(action, t('sync-cert-os-store.post-script-sync-error'));
+    const outcome = failure(action, hindrance);
     this.keepOutcome(tokenId, certificate, action, outcome, options);
     return outcome;
   }

@@ -14,9 +14,11 @@ import { TEMP_DIR } from '../../core/context-utils';
 import { connectNotices } from '../../core/notices';
 import { type CmdResponse, shellExec } from '../../core/shell-exec';
 import { writeWholeFile } from '../../core/whole-file';
+import { toScriptInfo } from '../../localapi/commands/scripts';
 import { startTranslator, t } from '../../locales';
 import { Certificate } from '../../pki/certificate';
 import { toPem } from '../../pki/pem';
+import { type HksCert, HksCertManager } from '../../server/records/hks-cert-manager';
 import type { BaseToken } from '../../token/base-token';
 import { makeCertified } from '../../token/ops/certificates.fixture';
 import { tokenHooks } from '../../token/token-hooks';
@@ -202,6 +204,21 @@ describe('a signed script', () => {
     expect(await run(await script('exit 0'))).toMatchObject({ success: false });
     rmSync(inTheWay, { recursive: true });
     expect(errors()).toEqual([t('error.postscript.file-write-failed')]);
+  });
+
+  it('keeps what was to follow when the card is pulled out', async () => {
+    const { tokens } = TokenManager.getInstance();
+    const pull = vi.spyOn(shellExec, 'runScript').mockImplementationOnce(async () => {
+      tokens.delete(token.id);
+      return { success: true, stdout: '', error: '' } as CmdResponse;
+    });
+    const scripts = [await script('exit 0'), await script('exit 0', { id: 'next' })];
+    const actions = scripts.map((actionConfig) => ({ actionConfig }));
+    const outcomes = await manager.runPostActions(token.id, certificate, actions);
+    pull.mockRestore();
+    tokens.set(token.id, token);
+    expect(outcomes.map(({ success }) => success)).toEqual([true, false]);
+    expect(manager.getCachesOfToken(token.id)).toMatchObject([{ scriptInfo: { id: 'next' } }]);
   });
 
   it('waits until the certificate is in the store of the system', async () => {
@@ -435,5 +452,21 @@ describe('the deletion of inactive certificates', () => {
       `Failed to delete 1 out of 1 inactive certificates. Thumbprints of failed certificates: ${kept!.thumbprintSha256}.`,
     );
     expect(errors()).toHaveLength(1);
+  });
+
+  it('asks again for what nobody could name when the certificate came', async () => {
+    typePins(PIN);
+    const [, old] = [...token.certificates.values()];
+    const records = HksCertManager.getInstance();
+    const find = vi.spyOn(records, 'getCertBythumbprint').mockRejectedValueOnce(new Error('No network'));
+    find.mockResolvedValue({ certProfileId: 'p' } as HksCert);
+    vi.spyOn(records, 'getInactiveCerts').mockResolvedValue([old as object as HksCert]);
+    expect(await run({ ...deletion(), args: undefined })).toMatchObject({ error: 'No network' });
+    // As the dashboard sends it back.
+    const [kept] = manager.getCachesOfToken(token.id);
+    expect(await run(toScriptInfo(JSON.parse(JSON.stringify(kept!.scriptInfo))))).toMatchObject({
+      success: true,
+    });
+    expect([...token.certificates.values()]).toEqual([certificate]);
   });
 });

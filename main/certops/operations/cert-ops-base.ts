@@ -2,7 +2,7 @@ import type { CertOpsResult } from '../../../common/cert-ops-result';
 import { KeyStoreIds } from '../../../common/enums';
 import { goOn } from '../../core/caller';
 import { ConfigManager } from '../../core/config/config-manager';
-import type { Certificate } from '../../pki/certificate';
+import { Certificate } from '../../pki/certificate';
 import type { BaseToken } from '../../token/base-token';
 import { tokenHooks } from '../../token/token-hooks';
 import type { CertManager } from '../cert-manager';
@@ -54,7 +54,12 @@ export abstract class CertOpsBase {
 
   /** Tells the user how such a run has ended. */
   protected postNotifyAction(matter: Matter, result: CertOpsResult): void {
-    postNotifyAction(matter, result, this.certMngr.get(result.certId, result.tokenId));
+    postNotifyAction(matter, result, this.findCertificate(result));
+  }
+
+  /** The one that has come, also when its card was pulled out since. */
+  protected findCertificate({ certId, tokenId, cert }: CertOpsResult): Certificate | undefined {
+    return this.certMngr.get(certId, tokenId) ?? (cert instanceof Certificate ? cert : undefined);
   }
 }
 

@@ -62,7 +62,7 @@ export class CertRecoverImpl extends CertOpsBase {
         return this.recover({ tokenId: token.id, profileId: profile.id, hksCertId: lost.id });
       },
     });
-    const certificate = this.certMngr.get(result.certId, result.tokenId);
+    const certificate = this.findCertificate(result);
     if (result.success && certificate) {
       if (runsScripts) {
         result.postActionResponse = await runPostActions(certificate, result, profile);

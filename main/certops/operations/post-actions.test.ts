@@ -99,6 +99,12 @@ it('runs the scripts for this system, then the clean-up, and says how many', asy
   ]);
 });
 
+it('runs the scripts also when the web service no longer says what to clean up', async () => {
+  vi.mocked(HksCertManager.getInstance().getInactiveCerts).mockRejectedValueOnce(new Error('No network'));
+  await finish('enroll');
+  expect(runs).toEqual([['one', 'two', CLEAN_UP]]);
+});
+
 it('names those that failed, and lets the user repeat them', async () => {
   failing.add('two');
   kept.push({} as PostActionRun);

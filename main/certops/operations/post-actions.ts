@@ -83,7 +83,9 @@ function findScripts({ policy }: CertProfileRecord): PostActionParameter[] {
 
 /** Its order lets every script run first. */
 async function createCleanUp(profileId: string, tokenId: string): Promise<PostActionParameter> {
-  const inactive = await HksCertManager.getInstance().getInactiveCerts(profileId, tokenId);
+  const inactive = await HksCertManager.getInstance()
+    .getInactiveCerts(profileId, tokenId)
+    .catch((error) => log.warn(`createCleanUp():It has to ask again: ${Misc.getErrMsg(error)}`));
   return {
     actionConfig: {
       id: randomUUID(),
@@ -93,7 +95,7 @@ async function createCleanUp(profileId: string, tokenId: string): Promise<PostAc
       type: { processName: 'delete-inactive-certs' },
       platform: certOpsHooks.scripts.platform,
       body: '',
-      args: inactive.map(({ thumbprintSha256 }) => thumbprintSha256),
+      args: inactive?.map(({ thumbprintSha256 }) => thumbprintSha256),
       order: 99,
     },
   };

@@ -1,6 +1,7 @@
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { KeyStoreIds, UserType } from '../../../common/enums';
 import { getSignFormatFromKeyType } from '../../../common/key-family';
+import type { PostActionOutcome } from '../../../common/post-action';
 import { createCryptoki } from '../../../companions/hvswkeystore';
 import { makeDevice } from '../../../testbed/harness/key-stores';
 import { loadToken, makeToken, openModule, PIN, typePins } from '../../../testbed/harness/tokens';
@@ -348,6 +349,22 @@ describe('A certificate on a token that can be pulled out', () => {
     expect(await sign(renewed.certId, yubiKey)).toBe('');
     TokenManager.getInstance().tokens.delete(yubiKey.id);
     registry.deleteByTokenHash(yubiKey.hash);
+  });
+
+  it('has come also when its card is pulled out while the scripts for it run', async () => {
+    const card = await plugCard();
+    const scriptData = [{ id: 'a', name: 'A', enabled: true, platform: 'mac' } as never];
+    vi.spyOn(certOpsHooks.scripts, 'runPostActions').mockImplementation(async () => {
+      pullCard(card);
+      return [{ success: false } as PostActionOutcome];
+    });
+    await withPolicy(HARDWARE, { autoEnroll: true, scriptData }, async () => {
+      await enroll(HARDWARE, card.id);
+      await plugCard();
+      enterWindow();
+      await check();
+    });
+    expect(lastNotice()).toEqual(['notice.title.auto-renew-success-pp-failed', undefined]);
   });
 
   it('is left alone once the user has deleted it', async () => {

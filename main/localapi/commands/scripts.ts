@@ -55,7 +55,7 @@ export function toScriptInfo(member: unknown): ScriptInfo {
     type: isRecord(given.type) ? { processName: text(given.type.processName) } : text(given.type),
     platform: text(given.platform),
     body: text(given.body),
-    args: texts(given.args),
+    args: optional(given.args, texts),
     order: typeof given.order === 'number' ? given.order : undefined,
   };
 }
