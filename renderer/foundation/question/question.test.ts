@@ -25,10 +25,14 @@ function recordFirstButton(): void {
 function stopClock(): void {
   performance.now = () => Number(document.documentElement.dataset.passedMs ?? 0);
 }
-const pause = () =>
-  page.$eval('html', ({ dataset }) => {
-    dataset.passedMs = String(performance.now() + 5_000);
-  });
+const pause = (ms = 1_500) =>
+  page.$eval(
+    'html',
+    ({ dataset }, passed) => {
+      dataset.passedMs = String(performance.now() + passed);
+    },
+    ms,
+  );
 
 async function open(query: Record<string, string> = {}): Promise<void> {
   const common = { target: 'question', locale: 'en', wish: 'export-key', subject: 'CN=Ann', asker: ASKER };
@@ -46,18 +50,17 @@ it('names who asks for what, and takes a yes only from its button, after a momen
     ...['Concerns', 'CN=Ann'],
   ]);
   expect(await page.$eval('html', ({ dataset }) => dataset.first)).toBe('true');
-  await canAllow();
   await pause();
   await page.locator('::-p-aria(Allow)').click();
   await soon(() => expect(answers()).toEqual([['question', true]]));
 });
 
-const canAllow = () => page.waitForSelector('.window-buttons button:first-child:not(:disabled)');
+const allowButton = '.window-buttons button:first-child';
 
 /** Back from "Decline", after a while. */
 async function reachAllow(): Promise<void> {
-  await canAllow();
-  await pause();
+  await pause(10_000);
+  await page.waitForSelector(`${allowButton}:not(:disabled)`);
   await page.keyboard.down('Shift');
   await page.keyboard.press('Tab');
   await page.keyboard.up('Shift');
@@ -65,10 +68,13 @@ async function reachAllow(): Promise<void> {
 
 it('takes no yes from somebody who clicks elsewhere, again and again', async () => {
   await open();
-  const allow = (await page.waitForSelector('.window-buttons button'))!;
-  await allow.click();
-  await canAllow();
-  for (let click = 0; click < 3; click++) await allow.click();
+  const button = (await page.waitForSelector(allowButton))!;
+  for (let click = 0; click < 9; click++) {
+    await button.click();
+    await pause(400);
+    // The program looks again.
+    await page.evaluate(() => new Promise((resolve) => setTimeout(resolve, 150)));
+  }
   await page.keyboard.press('Escape');
   await soon(() => expect(answers()).toEqual([['close', undefined]]));
 });
@@ -76,12 +82,17 @@ it('takes no yes from somebody who clicks elsewhere, again and again', async () 
 it('takes no yes from somebody who fills in a form', async () => {
   await open();
   await reachAllow();
-  await page.keyboard.press('Space');
-  await pause();
-  await page.keyboard.type('Ann');
-  await pause();
-  await page.keyboard.press('Space');
-  await soon(() => expect(answers()).toEqual([['close', undefined]]));
+  // A box to tick, two fields, another box.
+  for (const text of ['', '10115', 'Ann']) {
+    await page.keyboard.type(text);
+    for (const key of ['Tab', 'Tab', 'Space', 'Enter'] as const) {
+      await page.keyboard.press(key);
+      if (text) await pause();
+    }
+  }
+  await page.keyboard.press('Escape');
+  await soon(() => expect(answers().length).toBeGreaterThan(0));
+  expect(answers()).not.toContainEqual(['question', true]);
 });
 
 it('takes a yes from the keyboard after a pause', async () => {

@@ -8,6 +8,9 @@ import { MapData } from '../widgets/map-data';
 
 /** A page can choose a moment in which the user clicks or types elsewhere: a yes follows a pause. */
 const PAUSE_MS = 1_000;
+/** Between two fields of a form people pause too. */
+const PAUSE_AFTER_TEXT_MS = 5_000;
+const LOOK_MS = 100;
 
 /** Asks whether a web page may have what it wants. Whatever ends the window but its one button means no. */
 export default function Question() {
@@ -15,27 +18,34 @@ export default function Question() {
   const query = new URLSearchParams(window.location.search);
   const [isReady, setReady] = useState(false);
   const [canAllow, setCanAllow] = useState(false);
-  /** When a key or button went down last, and how long there was none before. */
-  const input = useRef({ atMs: 0, pauseMs: 0 });
+  /** When the pause after all keys and clicks is over, and whether the last of them came after such a pause. */
+  const pause = useRef({ endMs: 0, wasOver: false });
 
   const locale = query.get('locale') ?? 'en';
   useEffect(() => {
-    void switchLanguage(locale).then(() => setReady(true));
+    void switchLanguage(locale).then(() => {
+      pause.current.endMs = performance.now() + PAUSE_MS;
+      setReady(true);
+    });
   }, [locale]);
   useEffect(() => {
-    if (!isReady) return;
-    input.current.atMs = performance.now();
-    const timer = setTimeout(() => setCanAllow(true), PAUSE_MS);
-    return () => clearTimeout(timer);
-  }, [isReady]);
+    if (!isReady || canAllow) return;
+    const look = setInterval(() => setCanAllow(performance.now() >= pause.current.endMs), LOOK_MS);
+    return () => clearInterval(look);
+  }, [isReady, canAllow]);
   useEffect(() => {
     const takeInput = (event: Event) => {
-      const atMs = performance.now();
-      input.current = { atMs, pauseMs: atMs - input.current.atMs };
       const key = event instanceof KeyboardEvent ? event.key : '';
+      const isText = key.length === 1 && key !== ' ';
+      const nowMs = performance.now();
+      const wasOver = nowMs >= pause.current.endMs;
+      const nextMs = nowMs + (isText ? PAUSE_AFTER_TEXT_MS : PAUSE_MS);
+      pause.current = { endMs: Math.max(pause.current.endMs, nextMs), wasOver };
       if (key === 'Escape') window.close();
+      // Other keys lead to the button, or press it: they would lose it.
+      if (isText || (!key && !wasOver)) setCanAllow(false);
       // Whoever writes means another window. His next Space is a no.
-      if (key.length === 1 && key !== ' ') document.getElementById('decline')?.focus();
+      if (isText) document.getElementById('decline')?.focus();
     };
     const events = ['keydown', 'pointerdown'];
     for (const name of events) window.addEventListener(name, takeInput);
@@ -45,9 +55,9 @@ export default function Question() {
   }, []);
 
   const allow = () => {
-    const { atMs, pauseMs } = input.current;
-    // A screen reader presses the button without either.
-    if (Math.max(pauseMs, performance.now() - atMs) >= PAUSE_MS) bridge.send('question', true);
+    // A screen reader presses the button without a key.
+    const { endMs, wasOver } = pause.current;
+    if (wasOver || performance.now() >= endMs) bridge.send('question', true);
   };
 
   if (!isReady) return null;
