@@ -1,21 +1,22 @@
 import { useEffect, useRef } from 'react';
 
-const findControls = () => [...document.querySelectorAll<HTMLElement>('main :is(button, a[href], input)')];
+const CONTROLS = ':is(button, a[href], input, [role=link])';
 const nameOf = (control: Element) => control.ariaLabel || control.textContent;
 
 /**
- * For a page whose controls can go while one of them has the keyboard, with the row of a table for instance: the one of
- * the same name in the same row gets it then, once the page no longer loads.
+ * For a page or a list whose controls can go while one of them has the keyboard, with the row of a table for instance:
+ * the one of the same name in the same row gets it then, once nothing is loading any more.
  */
-export function useKeptFocus(isLoading: boolean): void {
-  const place = useRef<{ control: Element; name: string; row: number }>(undefined);
+export function useKeptFocus(isLoading = false): void {
+  const place = useRef<{ control: Element; region: Element; name: string; row: number }>(undefined);
   useEffect(() => {
     const remember = ({ target }: FocusEvent) => {
-      const control = findControls().find((each) => each === target);
-      if (!control) return;
+      const control = target as Element;
+      const region = control.matches(CONTROLS) && control.closest('main, .notices');
+      if (!region) return;
       const name = nameOf(control);
-      const alike = findControls().filter((each) => nameOf(each) === name);
-      place.current = { control, name, row: alike.indexOf(control) };
+      const alike = [...region.querySelectorAll(CONTROLS)].filter((each) => nameOf(each) === name);
+      place.current = { control, region, name, row: alike.indexOf(control) };
     };
     document.addEventListener('focusin', remember);
     return () => document.removeEventListener('focusin', remember);
@@ -24,8 +25,8 @@ export function useKeptFocus(isLoading: boolean): void {
     if (isLoading || !place.current || place.current.control.isConnected) return;
     // In an open dialog, or wherever the user has gone meanwhile.
     if (document.activeElement !== document.body) return;
-    const { name, row } = place.current;
-    const controls = findControls();
+    const { region, name, row } = place.current;
+    const controls = [...region.querySelectorAll<HTMLElement>(CONTROLS)];
     const alike = controls.filter((control) => nameOf(control) === name);
     // The row can have been the last one, or the only one.
     (alike[row] ?? alike.at(-1) ?? controls[0])?.focus();

@@ -104,6 +104,12 @@ describe('the notifications', () => {
     await openPanel();
     await page.click('.notices [role=switch]');
     await window.expectTexts('.notice h4', 'From today', 'From last week');
+    // Whoever reads them by keyboard goes on with the next one.
+    window.answers['Notice SetRead'] = {};
+    await page.focus('.notice [aria-label="Mark as read"]');
+    await page.keyboard.press('Enter');
+    await window.expectTexts('.notice h4', 'From last week');
+    await page.waitForSelector('.notice [aria-label="Mark as read"]:focus');
     notices = notices.map((notice) => ({ ...notice, isRead: true }));
     await open();
     await openPanel();

@@ -3,6 +3,7 @@ import dayjs from 'dayjs';
 import { type UIEvent, useId, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Notice } from '../../../common/notice';
+import { useKeptFocus } from '../use-kept-focus';
 import { GroupNotifications } from './group-notifications';
 import type { NoticesState } from './use-notices';
 
@@ -16,6 +17,7 @@ export function Notifications({ notices, setRead, run }: Required<NoticesState>)
   const id = useId();
   const [onlyUnread, setOnlyUnread] = useState(() => localStorage.getItem(ONLY_UNREAD) === 'true');
   const [limit, setLimit] = useState(STEP);
+  useKeptFocus();
   const drawMore = ({ currentTarget: list }: UIEvent<HTMLElement>) => {
     const isNearEnd = list.scrollHeight - list.scrollTop < 2 * list.clientHeight;
     if (isNearEnd && limit < notices.length) setLimit(limit + STEP);

@@ -9,6 +9,7 @@ import { getContextPath } from '../../foundation/history';
 import { Misc } from '../../foundation/misc';
 import type { CertProfile } from '../../foundation/records/cert-profile';
 import { traced } from '../../foundation/traced';
+import { useKeptFocus } from '../../foundation/use-kept-focus';
 import { useScreenTools } from '../../foundation/use-screen-tools';
 import { HKWModal, HKWSpinner, HKWTable, PageLink } from '../../foundation/widgets';
 import { Button, FreeTextFilter, type RowAction, type TableColumn, Tag, TagType, Tooltip } from '../../kit';
@@ -38,6 +39,7 @@ export default function CertProfiles() {
   const [loaded, setLoaded] = useState<Loaded>();
   const [keyStores, setKeyStores] = useState<KeyStoreRecord[]>([]);
   const [selectedProf, setSelectedProf] = useState<CertProfile>();
+  useKeptFocus(isLoading);
   const pushError = (message: unknown) => pushToast({ type: 'Error', message });
 
   const reportProblems = (profiles: CertProfile[]) => {

@@ -118,6 +118,16 @@ it('shows all profiles when some hold what nobody expects', async () => {
   );
 });
 
+it('leaves the keyboard at the button that brings the profiles anew', async () => {
+  window.answers.certProfile = { certProfiles: [profile] };
+  await page.goto(`${window.origin}/certificate-profiles`);
+  await page.waitForSelector('.profiles-sync button');
+  await page.focus('.profiles-sync button');
+  await page.keyboard.press('Enter');
+  await window.expectTexts('.toast', 'Profiles synced');
+  await page.waitForSelector('.profiles-sync button:focus');
+});
+
 it('leaves for the dashboard when the web service no longer knows this computer', async () => {
   window.answers.certProfile = { success: false, error: 'Sign in again', errorCode: 'UnauthorizedError' };
   await page.goto(`${window.origin}/certificate-profiles`);

@@ -80,6 +80,7 @@ it('refreshes the tokens on demand and reports how that went', async () => {
   window.answers.refresh = {};
   await refresh();
   await window.expectTexts('.toast', 'Refreshed tokens');
+  await page.waitForSelector('span:last-child > .kit-card:focus');
   // With any parameter, even an empty one, the command does nothing.
   expect(window.requests.filter(({ name }) => name === 'refresh').at(-1)?.parameter).toBeUndefined();
 });

@@ -4,6 +4,7 @@ import { ContextPath } from '../../../common/context-path';
 import { AppContext } from '../../foundation/app-context';
 import type { TokenDto } from '../../foundation/records/token-dto';
 import { traced } from '../../foundation/traced';
+import { useKeptFocus } from '../../foundation/use-kept-focus';
 import { useScreenTools } from '../../foundation/use-screen-tools';
 import { HKWSpinner } from '../../foundation/widgets';
 import { Card, CardSizeTypes, HoverTooltip, Icon } from '../../kit';
@@ -18,6 +19,7 @@ export default function Dashboard() {
   const { tokens, navi } = useContext(AppContext);
   const { client, t, pushToast } = useScreenTools();
   const [isRefreshing, setRefreshing] = useState(false);
+  useKeptFocus(isRefreshing);
 
   const clickRefreshToken = traced('Dashboard.clickRefreshToken', async () => {
     setRefreshing(true);

@@ -142,6 +142,11 @@ it('are marked on the page of the token, and offered there', async () => {
   await page.locator('main .tableRow [aria-haspopup="menu"]').click();
   await page.locator('.kit-menu ::-p-text(Rerun failed action or script)').click();
   await soon(async () => expect(await statuses()).toEqual(['Failed', 'Failed', 'Failed']));
+  window.answers.postscripts = [];
+  await press('Close');
+  await soon(async () => expect(await window.textsOf('main .kit-tag')).toEqual([]));
+  // The keyboard is where it was.
+  await page.waitForSelector('main .tableRow [aria-haspopup="menu"]:focus');
 });
 
 it('runs a typed script for a certificate, as one argument whatever is typed', async () => {

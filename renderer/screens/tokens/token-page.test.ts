@@ -113,16 +113,19 @@ describe('the page of a token', () => {
     await expectActive('Login token');
   });
 
-  it('leaves the keyboard in its row when a dialog has changed the certificates', async () => {
+  it.each([
+    { name: 'at once', delayMs: 0 },
+    { name: 'once it has closed', delayMs: 1000 },
+  ])('leaves the keyboard in its row when a dialog changes the certificates $name', async ({ delayMs }) => {
     await open(unlocked);
     const names = await window.textsOf(NAMES);
     window.answers.deleteCert = {};
     await page.focus('.tableRow:nth-child(2) .kit-actions button');
     await page.keyboard.press('Enter');
     await press('Delete', '.kit-menu');
-    window.answers.certificate = {
-      certificates: exampleCertificates.filter(({ id }) => id !== exampleCertificates[1]!.id),
-    };
+    const certificates = exampleCertificates.filter(({ id }) => id !== exampleCertificates[1]!.id);
+    window.answers.certificate = () =>
+      new Promise<object>((resolve) => setTimeout(resolve, delayMs, { certificates }));
     await page.locator('.hkw-modal [type=submit]').click();
     await soon(async () => expect(await window.textsOf(NAMES)).toEqual([names[0], names[2]]));
     await page.waitForSelector('.tableRow:nth-child(2) .kit-actions button:focus');
