@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import type { Browser, Page, Target } from 'puppeteer-core';
 import { prepareProfile } from './browser-profile';
 import { findBrowsers, rootArguments } from './find-browser';
+import { ORIGIN } from './page-server';
 import { openInUsersInstance } from './system-browser';
 import type { DesktopLog } from './types';
 
@@ -247,7 +248,9 @@ export class Chromium {
     }
     const { log } = this.options;
     const browser = target.browser().process()?.spawnfile;
-    if (browser && /^https?:/.test(target.url())) {
+    // With some keys held, a link within a window opens another one.
+    const isOwn = target.url().startsWith(ORIGIN);
+    if (browser && !isOwn && /^(https?|file):/.test(target.url())) {
       openInUsersInstance(browser, target.url()).catch((error) =>
         log.warn(`A link did not open: ${error.message}`),
       );

@@ -7,9 +7,12 @@ import type { Bridge } from '../../common/channels';
 import { createDesktop } from './create';
 import { Keyboard } from './fixture/keyboard';
 import { type Machine, startMachine } from './fixture/machine';
+import { openInUsersInstance } from './system-browser';
 import type { Desktop, DesktopWindow, MessageBoxOptions, WindowOptions } from './types';
 
 declare const ipc: Bridge;
+
+vi.mock(import('./system-browser'), { spy: true });
 
 // Starting a browser takes long on a busy machine.
 vi.setConfig({ testTimeout: 90_000 });
@@ -421,6 +424,17 @@ describe('what leaves a window', () => {
       const href = URL.createObjectURL(new Blob([text]));
       Object.assign(document.createElement('a'), { href, download: 'key.p12' }).click();
     }, content);
+
+  it('is no link within the windows, whatever keys the user holds', async () => {
+    await page.keyboard.down('Control');
+    await page.click('#inside');
+    await page.keyboard.up('Control');
+    await eventually(() =>
+      expect(log.debug).toHaveBeenCalledWith(expect.stringMatching(/nobody asked.*inside/)),
+    );
+    await eventually(async () => expect(await client!.pages()).toHaveLength(1));
+    expect(openInUsersInstance).not.toHaveBeenCalled();
+  });
 
   it('saves a made file among the downloads, says where it is and spares an earlier one of the same name', async () => {
     const notify = vi.spyOn(desktop, 'createNotification');

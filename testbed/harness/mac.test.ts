@@ -63,11 +63,13 @@ it('opens the dashboard for an address, and shows it in the dock', async () => {
   await eventually(async () => expect((await screen.look()).dock.isVisible).toBe(true));
 });
 
-it('leaves a link in a mail to the user’s own browser while its windows are open', async () => {
-  const link = 'https://example.org/news?a=1&b=2';
-  spawn(join(import.meta.dirname, '../mac-tools/open'), [link], { stdio: 'ignore' });
-  await eventually(() => expect(machine.openedLinks()).toContain(link));
-});
+it.each(['https://example.org/news?a=1&b=2', 'file:///tmp/manual.html'])(
+  'leaves %s to the user’s own browser while its windows are open',
+  async (link) => {
+    spawn(join(import.meta.dirname, '../mac-tools/open'), [link], { stdio: 'ignore' });
+    await eventually(() => expect(machine.openedLinks()).toContain(link));
+  },
+);
 
 it('takes a file, and only of its own kind', async () => {
   await open('halvern-keyward-smpb.app', 'file:///some%20folder/$(id).txt');
