@@ -55,6 +55,30 @@ describe('a cache file', () => {
     expect(cache.size()).toBe(0);
   });
 
+  it('keeps its items when a later start finds the clock years behind, until that is right again', () => {
+    const cache = new BaseCache('behind', HOUR);
+    cache.set('a', {});
+    cache.save();
+    vi.setSystemTime(1_000_000_000_000);
+    const restarted = new BaseCache('behind', HOUR);
+    expect(restarted.size()).toBe(1);
+    restarted.save();
+    vi.setSystemTime(1_700_000_000_000 + HOUR);
+    for (const each of [restarted, new BaseCache('behind', HOUR)]) expect(each.size()).toBe(1);
+    vi.advanceTimersByTime(1);
+    expect(restarted.size()).toBe(0);
+  });
+
+  it('finds records again that have numbers for ids', async () => {
+    const cache = new BaseCache<{ id: string }>('numbered');
+    const id = 5 as unknown as string;
+    await cache.replaceAll([{ id }]);
+    cache.save();
+    for (const each of [cache, new BaseCache('numbered')]) {
+      expect([each.get(id), each.get('5')]).toMatchObject([{ id }, { id }]);
+    }
+  });
+
   it('can be read with openssl alone', () => {
     const cache = new BaseCache('plain');
     cache.set('a', { x: 'ü' });

@@ -21,6 +21,8 @@ interface StoredItem {
   data: string;
   /** Milliseconds since 1970, when the item was stored. */
   date: number;
+  /** When it was first seen, while `date` lies ahead: the clock ran ahead then, or is behind now. */
+  since?: number;
 }
 
 interface CachedItem<T> extends Omit<StoredItem, 'data'> {
@@ -84,8 +86,9 @@ export class BaseCache<T extends object = Record<string, unknown>> {
 
   get(id: string): Cached<T> | null {
     this.load();
-    this.cleanItem(id);
-    const item = this.cachedItems.get(id);
+    const key = String(id);
+    this.cleanItem(key);
+    const item = this.cachedItems.get(key);
     return item ? this.read(item) : null;
   }
 
@@ -96,7 +99,8 @@ export class BaseCache<T extends object = Record<string, unknown>> {
 
   set(id: string, object: T): void {
     this.load();
-    this.cachedItems.set(id, toItem(id, object));
+    const item = toItem(id, object);
+    this.cachedItems.set(item.id, item);
     this.changes++;
   }
 
@@ -107,7 +111,7 @@ export class BaseCache<T extends object = Record<string, unknown>> {
     const giveWay = startSlices();
     for (const object of objects) {
       const item = toItem(object.id, object);
-      items.set(object.id, item);
+      items.set(item.id, item);
       // Whoever asked for them wants them all next.
       this.read(item);
       await giveWay();
@@ -118,7 +122,7 @@ export class BaseCache<T extends object = Record<string, unknown>> {
 
   remove(id: string): void {
     this.load();
-    this.cachedItems.delete(id);
+    this.cachedItems.delete(String(id));
     this.changes++;
   }
 
@@ -131,7 +135,7 @@ export class BaseCache<T extends object = Record<string, unknown>> {
 
   isExpired(id: string): boolean {
     const item = this.cachedItems.get(id);
-    return this.msTtl > 0 && item !== undefined && Date.now() > item.date + this.msTtl;
+    return this.msTtl > 0 && item !== undefined && Date.now() > dateOf(item) + this.msTtl;
   }
 
   /** Reads the file once. Whatever becomes of that, the memory holds from then on. */
@@ -160,8 +164,9 @@ export class BaseCache<T extends object = Record<string, unknown>> {
 
   private cleanItem(id: string): void {
     const item = this.cachedItems.get(id);
-    // From a day on which the clock ran ahead: it would outlive all others.
-    if (item) item.date = Math.min(item.date, Date.now());
+    const now = Date.now();
+    // Else it would outlive all others. Once the clock is right again, its own date counts.
+    if (item) item.since = item.date > now ? Math.min(dateOf(item), now) : undefined;
     if (this.keepsExpired || !this.isExpired(id)) return;
     log.debug(`clean():[${this.label}]remove cache = ${id}`);
     this.cachedItems.delete(id);
@@ -188,8 +193,8 @@ export class BaseCache<T extends object = Record<string, unknown>> {
       const decipher = createDecipheriv(CIPHER, this.key(), iv);
       const json = Buffer.concat([decipher.update(encrypted), decipher.final()]).toString();
       const items = Object.entries(JSON.parse(json) as Record<string, StoredItem>).map(
-        ([key, { id, data, date }]) =>
-          [key, { id, date, json: Buffer.from(data, 'base64').toString() }] as [string, CachedItem<T>],
+        ([key, { data, ...item }]) =>
+          [key, { ...item, json: Buffer.from(data, 'base64').toString() }] as [string, CachedItem<T>],
       );
       // Damage can leave the list whole and hit one item, which would then fail whoever asks for them.
       for (const [, item] of items) this.read(item);
@@ -270,7 +275,7 @@ export class BaseCache<T extends object = Record<string, unknown>> {
 
   private read(item: CachedItem<T>): Cached<T> {
     item.record ??= JSON.parse(item.json) as T;
-    return { ...item.record, cachedDate: new Date(item.date) };
+    return { ...item.record, cachedDate: new Date(dateOf(item)) };
   }
 
   private key(): Buffer {
@@ -278,17 +283,20 @@ export class BaseCache<T extends object = Record<string, unknown>> {
   }
 }
 
+/** Some web services number their records, and JSON takes only texts for keys. */
 const toItem = <T>(id: string, object: T): CachedItem<T> => ({
-  id,
+  id: String(id),
   json: JSON.stringify(object),
   date: Date.now(),
 });
 
+const dateOf = ({ date, since = date }: Pick<StoredItem, 'date' | 'since'>) => since;
+
 /** The items as they are now, in parts that make one JSON text. */
 function* toJson(items: ReadonlyMap<string, CachedItem<unknown>>): Generator<string> {
   let mark = '{';
-  for (const { id, json, date } of [...items.values()]) {
-    const item: StoredItem = { id, data: Buffer.from(json).toString('base64'), date };
+  for (const { id, json, date, since } of [...items.values()]) {
+    const item: StoredItem = { id, data: Buffer.from(json).toString('base64'), date, since };
     yield `${mark}${JSON.stringify(id)}:${JSON.stringify(item)}`;
     mark = ',';
   }
