@@ -1,3 +1,4 @@
+import { isIP } from 'node:net';
 import { type BaseBlock, ObjectIdentifier, Primitive, Sequence } from 'asn1js';
 import ipaddr from 'ipaddr.js';
 import type { ExtensionValue } from '../../../common/cert-profile';
@@ -47,7 +48,7 @@ const ENCODERS = new Map<string, (text: string) => BaseBlock | undefined>([
   ['RFC822NAME', (text) => asciiName(GeneralNameType.EMAIL, text)],
   ['DNSNAME', (text) => asciiName(GeneralNameType.DNS, text)],
   ['UNIFORMRESOURCEIDENTIFIER', (text) => asciiName(GeneralNameType.URI, text)],
-  ['IPADDRESS', (text) => name(GeneralNameType.IP_ADDRESS, ipaddr.parse(text).toByteArray())],
+  ['IPADDRESS', ipAddress],
   ['REGISTEREDID', registeredId],
 ]);
 
@@ -58,6 +59,12 @@ function name(tagNumber: GeneralNameType, bytes: Iterable<number>): BaseBlock {
 /** Letters beyond ASCII would lose bits and so name somebody else. */
 function asciiName(type: GeneralNameType, text: string): BaseBlock | undefined {
   return /^\p{ASCII}*$/u.test(text) ? name(type, Buffer.from(text)) : undefined;
+}
+
+/** The parser also takes what is short or octal, and so would name another computer. */
+function ipAddress(text: string): BaseBlock | undefined {
+  const bytes = ipaddr.parse(text).toByteArray();
+  return isIP(text) ? name(GeneralNameType.IP_ADDRESS, bytes) : undefined;
 }
 
 function registeredId(text: string): BaseBlock | undefined {

@@ -156,6 +156,8 @@ it.each<[name: string, contents: Contents, typed: string, error: string]>([
     'łucja@example.com',
     'InvalidValue: san-1',
   ],
+  ['a short address', one({ name: 'iPAddress', ...typed }), '192.168.1', 'InvalidValue: san-1'],
+  ['an octal address', one({ name: 'iPAddress', ...typed }), '010.0.0.1', 'InvalidValue: san-1'],
   ['an identifier that is none', one({ name: 'registeredID', ...typed }), 'one', 'InvalidValue: san-1'],
   [
     'a blank after a comma',

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import * as asn1js from 'asn1js';
 import * as pkijs from 'pkijs';
 import { toDer } from '../../pkcs11/keys/der';
+import { getNonPrintableStrings } from '../../pki/names';
 import type { CertRequestInfo, CertRequestRDN, RequestedExtension } from './cert-request-info';
 
 const COMMON_NAME = '2.5.4.3';
@@ -69,6 +70,9 @@ const STRING_TYPES = new Map<string, [Type: StringType, last: number]>([
 /** UTF8String for every other type, and for a text with characters that the type lacks. */
 export function generateValue(type: string, value: string): asn1js.BaseStringBlock {
   const [Type, last] = STRING_TYPES.get(type.toUpperCase()) ?? [asn1js.Utf8String, ANY];
-  const isFitting = [...value].every((character) => character.codePointAt(0)! <= last);
+  const isFitting =
+    [...value].every((character) => character.codePointAt(0)! <= last) &&
+    !(Type === asn1js.PrintableString && getNonPrintableStrings(value)) &&
+    !(Type === asn1js.NumericString && /[^\d ]/.test(value));
   return new (isFitting ? Type : asn1js.Utf8String)({ value });
 }
