@@ -12,6 +12,7 @@ import type { DesktopLog } from './types';
 /** Every window begins with this page. An application window needs an address, and this one needs no network. */
 const BLANK_PAGE = 'data:text/html,<title>%20</title>';
 const OPEN_TIMEOUT_MS = 30_000;
+const RELOAD_INTERVAL_MS = 100;
 /** On a busy machine the browser writes for long what the pages have stored. */
 const CLOSE_TIMEOUT_MS = 20_000;
 
@@ -185,12 +186,13 @@ export class Chromium {
       this.ending = this.end(browser);
       if (this.pageCount > 0) this.options.onGone();
     });
+    const opened = Promise.race([
+      browser.waitForTarget(isPage, { timeout: OPEN_TIMEOUT_MS }),
+      exited(browser.process()).then(() => undefined),
+    ]);
     const [first] = await Promise.all([
-      Promise.race([
-        browser.waitForTarget(isPage, { timeout: OPEN_TIMEOUT_MS }),
-        exited(browser.process()).then(() => undefined),
-      ]),
-      this.watchDownloads(browser),
+      opened,
+      this.watchDownloads(browser).then(() => reloadStopped(browser, opened)),
     ]);
     if (!first) throw new Error('The browser ended at its start');
     browser.on('targetcreated', (target) => this.onTarget(target));
@@ -295,6 +297,27 @@ function withoutSecondNames(programs: string[]): string[] {
 }
 
 const isPage = (target: Target) => target.type() === 'page' && !target.url().startsWith('devtools:');
+
+/**
+ * Escape can stop the first page before it has an address. Nobody would hear of its window then, so it loads again,
+ * deaf to keys.
+ */
+async function reloadStopped(browser: Browser, opened: Promise<unknown>): Promise<void> {
+  const isOver = opened.then(
+    () => true,
+    () => true,
+  );
+  const session = await browser.target().createCDPSession();
+  do {
+    const { targetInfos } = await session.send('Target.getTargets');
+    const stopped = targetInfos.find(({ type, url }) => type === 'page' && url === '');
+    if (!stopped) continue;
+    const page = await session.connection()!.createSession(stopped);
+    await page.send('Input.setIgnoreInputEvents', { ignore: true });
+    await page.send('Page.navigate', { url: BLANK_PAGE });
+    await page.detach();
+  } while (!(await Promise.race([isOver, wait(RELOAD_INTERVAL_MS)])));
+}
 
 async function pageOf(target: Target): Promise<Page> {
   const page = await target.page();

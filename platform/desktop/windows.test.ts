@@ -2,9 +2,10 @@ import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSy
 import { delimiter, join } from 'node:path';
 import puppeteer, { type Browser, type Page } from 'puppeteer-core';
 import { build } from 'vite';
-import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, describe, expect, it, onTestFinished, vi } from 'vitest';
 import type { Bridge } from '../../common/channels';
 import { createDesktop } from './create';
+import { findBrowser } from './find-browser';
 import { Keyboard } from './fixture/keyboard';
 import { type Machine, startMachine } from './fixture/machine';
 import { openInUsersInstance } from './system-browser';
@@ -132,9 +133,23 @@ describe('a window', () => {
     });
   });
 
+  it('opens although Escape has stopped its empty page before anybody heard of it', async () => {
+    const home = mkdtempSync(join(machine.home, 'stopped-'));
+    const browser = join(home, 'browser');
+    // A download leaves the same behind: a page without an address.
+    const command = `HOME='${home}' exec '${findBrowser()}' "$@" --app=data:application/octet-stream,stopped`;
+    writeFileSync(browser, `#!/bin/sh\n${command}\n`, { mode: 0o755 });
+    vi.stubEnv('HKW_BROWSER', browser);
+    const window = await open();
+    vi.unstubAllEnvs();
+    expect(window.isDestroyed).toBe(false);
+    expect(await (await pageOf(window)).title()).toBe('Test window');
+  });
+
   it('loads although somebody presses Escape meanwhile, and takes keys afterwards', async () => {
     const keyboard = new Keyboard();
     const timer = setInterval(() => keyboard.press('Escape'), 2);
+    onTestFinished(() => clearInterval(timer));
     const page = await open().then(pageOf);
     clearInterval(timer);
     expect(await page.evaluate(() => document.querySelector('#state')?.textContent)).toBe('ready at /');
