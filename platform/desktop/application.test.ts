@@ -1,7 +1,7 @@
 import { type ChildProcess, execFile, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs';
-import { join } from 'node:path';
+import { mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { delimiter, join } from 'node:path';
 import { createInterface } from 'node:readline';
 import puppeteer from 'puppeteer-core';
 import { build } from 'vite';
@@ -133,6 +133,21 @@ describe('the end of the program', () => {
     process.kill(Number(browser), 'SIGKILL');
     await expectNoBrowser();
   });
+});
+
+it('begins with the browser that has shown its windows the last time', async () => {
+  const forbidden = mkdtempSync(join(machine.home, 'forbidden-'));
+  writeFileSync(join(forbidden, 'chromium'), '#!/bin/sh\nexit 1\n', { mode: 0o755 });
+  rmSync(join(machine.home, 'application'), { recursive: true });
+  vi.stubEnv('PATH', `${forbidden}${delimiter}${process.env['PATH']}`);
+  for (const failures of [1, 0]) {
+    const { program, told, exit, hears } = start();
+    await hears('loaded');
+    expect(told.filter(([event]) => event === 'warn')).toHaveLength(failures);
+    program.kill('SIGTERM');
+    await exit;
+  }
+  vi.unstubAllEnvs();
 });
 
 describe('a second start', () => {

@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { mkdtempSync, realpathSync, rmSync } from 'node:fs';
+import { mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Browser, Page, Target } from 'puppeteer-core';
@@ -47,6 +47,8 @@ const ARGUMENTS = [
 export interface ChromiumOptions {
   /** The folder of the browser's profile, or nothing while another instance may be using it. */
   profile(): string | undefined;
+  /** The file that names the program of the latest window. */
+  memory: string;
   log: DesktopLog;
   /** A window has saved a file. An application window has no place where the browser would say so. */
   onSaved(path: string): void;
@@ -69,8 +71,6 @@ export class Chromium {
   private openings: Promise<unknown> = Promise.resolve();
   private awaited: ((target: Target) => void) | undefined;
   private pageCount = 0;
-  /** The program that has opened the latest window. */
-  private program: string | undefined;
   private temporaryProfile: string | undefined;
   /** The end of the latest browser process, once it is asked for or has begun. */
   private ending: Promise<void> = Promise.resolve();
@@ -126,13 +126,14 @@ export class Chromium {
   /** Companies forbid some browsers to be steered, each by a policy of its own. */
   private async launch(): Promise<Page> {
     const installed = withoutSecondNames(findBrowsers());
-    const isLatest = (program: string) => program === this.program;
+    const latest = this.recall();
+    const isLatest = (program: string) => program === latest;
     const programs = [...installed.filter(isLatest), ...installed.filter((program) => !isLatest(program))];
     let reason = 'No browser of the Chromium family was found. Install one, or name it in HKW_BROWSER.';
     for (const program of programs) {
       try {
         const page = await this.start(program);
-        this.program = program;
+        if (program !== latest) this.remember(program);
         return page;
       } catch (error) {
         reason = `${program} opens no window: ${(error as Error).message}`;
@@ -142,6 +143,23 @@ export class Chromium {
     }
     this.options.onUnusable();
     throw new Error(reason);
+  }
+
+  private recall(): string | undefined {
+    try {
+      return readFileSync(this.options.memory, 'utf8');
+    } catch {
+      return undefined;
+    }
+  }
+
+  /** To find out that a browser may not be steered takes long. */
+  private remember(program: string): void {
+    try {
+      writeFileSync(this.options.memory, program);
+    } catch (error) {
+      this.options.log.debug(`The next start looks for a browser anew: ${(error as Error).message}`);
+    }
   }
 
   /** Ends a browser that runs but opens no window. The next one uses its profile. */

@@ -64,6 +64,7 @@ class SystemDesktop extends Emitter<ApplicationEvents> implements Desktop {
     this.browser = new Chromium({
       // Without the lock, the profile may be in use by the instance that holds it.
       profile: () => (this.lock.isHeld ? join(home, 'browser') : undefined),
+      memory: join(home, 'browser.txt'),
       log,
       onSaved: (path) => this.createNotification({ title: basename(path), body: dirname(path) }).show(),
       onUnsaved: (name) => this.createNotification(options.explainUnsavedFile(name)).show(),
