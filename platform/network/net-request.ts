@@ -27,6 +27,8 @@ export interface NetRequest {
    * sends it on as it is when the host itself wants it encrypted; with "none" the answer stands.
    */
   redirects?: 'secured' | 'none';
+  /** Through no proxy, as for the script that names them. */
+  isDirect?: boolean;
   /**
    * Asked whenever a proxy or a server wants credentials, again when it refused them. Without an answer the
    * refusal stands; an error fails the request.

@@ -1,15 +1,20 @@
 import { createSocket } from 'node:dgram';
 import { lookup } from 'node:dns/promises';
 import { readFile } from 'node:fs/promises';
+import type { IncomingMessage } from 'node:http';
 import { setTimeout as delay } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { type FindProxy, type ScriptRun, startPacScript } from './pac-engine';
+import { unpacked } from './unpacked';
 
 /** Answers which proxies lead to an address, in the form "PROXY one:8080; DIRECT". */
 type PacScript = (url: URL) => Promise<string>;
 
 /** What a script was told of hosts, and of this computer under no name. */
 type Answers = Map<string | undefined, string | null>;
+
+/** Gives the answer of a server in the company's own network, and under its own authority. */
+export type Download = (address: string, signal: AbortSignal) => Promise<IncomingMessage>;
 
 const LOAD_TIMEOUT_MS = 10_000;
 /** Far above any real script. A server that goes on for ever would fill the memory. */
@@ -23,10 +28,12 @@ const ANSWER_TIMEOUT_MS = 30_000;
 /** Scripts are loaded anew all the time and seldom change, and a long one takes seconds to compile. */
 let latest: { source: string; loading: Promise<{ result: FindProxy; answers: Answers }> } | undefined;
 
-export async function loadPacScript(address: string, timeoutMs = LOAD_TIMEOUT_MS): Promise<PacScript> {
-  const source = address.startsWith('file:')
-    ? await readFile(fileURLToPath(address), 'utf8')
-    : await download(address, timeoutMs);
+export async function loadPacScript(
+  address: string,
+  download: Download,
+  timeoutMs = LOAD_TIMEOUT_MS,
+): Promise<PacScript> {
+  const source = await readSource(address, download, timeoutMs);
   let script = latest;
   if (script?.source !== source || !(await script.loading.then(isCurrent, () => false))) {
     script = { source, loading: withAnswers((run) => startPacScript(source, run)) };
@@ -77,12 +84,17 @@ async function withAnswers<T>(
   throw new Error('The proxy script gave no answer in time');
 }
 
-async function download(address: string, timeoutMs: number): Promise<string> {
-  const response = await fetch(address, { signal: AbortSignal.timeout(timeoutMs) });
-  if (!response.ok) throw new Error(`The proxy script answered with status ${response.status}`);
+async function readSource(address: string, download: Download, timeoutMs: number): Promise<string> {
+  if (address.startsWith('file:')) return readFile(fileURLToPath(address), 'utf8');
+  if (address.startsWith('data:')) return (await fetch(address)).text();
+  const response = await download(address, AbortSignal.timeout(timeoutMs));
+  if (response.statusCode !== 200) {
+    response.destroy();
+    throw new Error(`The proxy script answered with status ${response.statusCode}`);
+  }
   const chunks: Uint8Array[] = [];
   let length = 0;
-  for await (const chunk of response.body ?? []) {
+  for await (const chunk of unpacked(response)) {
     chunks.push(chunk);
     length += chunk.length;
     if (length > MAX_SCRIPT_BYTES) throw new Error('The proxy script is too long');

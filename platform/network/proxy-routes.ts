@@ -1,5 +1,6 @@
+import { setTimeout as delay } from 'node:timers/promises';
 import { NetError } from './net-error';
-import { loadPacScript } from './pac-script';
+import { type Download, loadPacScript } from './pac-script';
 import { type ProxyServer, parseProxyServer, parseRoutes, proxyEntry, type Route } from './proxy-server';
 import { chooseSystemProxy, readSystemProxy, type SystemProxy } from './system-proxy';
 
@@ -32,6 +33,8 @@ export class ProxyRoutes {
   /** Until when a proxy counts as dead. */
   private readonly deadProxies = new Map<string, number>();
 
+  constructor(private readonly download: Download) {}
+
   configure(config: ProxyConfig): void {
     this.config = config;
     this.reload();
@@ -46,7 +49,7 @@ export class ProxyRoutes {
   async resolve(url: string): Promise<string> {
     const isOld = this.config.mode === 'system' && Date.now() - this.resolverSince > SYSTEM_SETTINGS_MS;
     if (!this.resolver || isOld) {
-      this.resolver = createResolver(this.config);
+      this.resolver = createResolver(this.config, this.download);
       this.resolverSince = Date.now();
     }
     const loading = this.resolver;
@@ -78,7 +81,7 @@ export class ProxyRoutes {
   }
 }
 
-async function createResolver(config: ProxyConfig): Promise<Resolver> {
+async function createResolver(config: ProxyConfig, download: Download): Promise<Resolver> {
   switch (config.mode) {
     case 'direct':
       return async () => 'DIRECT';
@@ -88,9 +91,9 @@ async function createResolver(config: ProxyConfig): Promise<Resolver> {
       return async () => proxyEntry(proxy);
     }
     case 'pac_script':
-      return loadPacScript(config.pacScript);
+      return loadPacScript(config.pacScript, download);
     case 'system':
-      return createSystemResolver();
+      return createSystemResolver(download);
   }
 }
 
@@ -98,11 +101,11 @@ async function createResolver(config: ProxyConfig): Promise<Resolver> {
  * Nobody chose these settings for this program, so it also goes without them: a laptop is often elsewhere. What they
  * name comes before what the network announces, as only that gets name and password.
  */
-async function createSystemResolver(): Promise<Resolver> {
+async function createSystemResolver(download: Download): Promise<Resolver> {
   const settings = await readSystemProxy().catch((): SystemProxy => ({ bypass: [] }));
   const { pacUrl, http, https } = settings;
-  const script = pacUrl ? await loadPacScript(pacUrl).catch(() => undefined) : undefined;
-  const announced = settings.isAnnounced && !script ? await findAnnouncedScript() : undefined;
+  const script = pacUrl ? await findSystemScript(pacUrl, download) : undefined;
+  const announced = settings.isAnnounced && !script ? await findAnnouncedScript(download) : undefined;
   const resolver = async (url: URL) => {
     const answer = await script?.(url).catch(() => undefined);
     if (answer !== undefined) return answer;
@@ -116,6 +119,36 @@ async function createSystemResolver(): Promise<Resolver> {
   return Object.assign(resolver, { isAnnounced });
 }
 
+/** How long a request waits for the system's script once its server has said nothing, and how often. */
+const LOST_SCRIPT_MS = 2_000;
+const LOST_SCRIPT_REST_MS = 10_000;
+
+let lost: { address: string; looksAgainAt: number } | undefined;
+
+/** Nothing while it isn't there. Elsewhere than in the company each request would wait for it in vain. */
+async function findSystemScript(address: string, download: Download): Promise<Resolver | undefined> {
+  const startedAt = Date.now();
+  const known = lost?.address === address ? lost : undefined;
+  if (known && startedAt < known.looksAgainAt) return undefined;
+  const loading = loadPacScript(address, download).then(
+    (script) => {
+      lost = undefined;
+      return script;
+    },
+    () => {
+      const now = Date.now();
+      // A quick no costs nothing, and the network may be there in a moment.
+      const isSilent = now - startedAt >= LOST_SCRIPT_MS;
+      lost = isSilent ? { address, looksAgainAt: now + LOST_SCRIPT_REST_MS } : undefined;
+      return undefined;
+    },
+  );
+  if (!known) return loading;
+  // On a slow line it arrives later, and the next request waits for it again.
+  known.looksAgainAt = startedAt + LOST_SCRIPT_REST_MS;
+  return Promise.race([loading, delay(LOST_SCRIPT_MS, undefined, { ref: false })]);
+}
+
 /** Where a network has its proxy script when no setting names it. Its name servers know the host. */
 const ANNOUNCED_SCRIPT = 'http://wpad/wpad.dat';
 const ANNOUNCED_TIMEOUT_MS = 1000;
@@ -123,10 +156,10 @@ const ANNOUNCED_TIMEOUT_MS = 1000;
 let searchesAgainAt = 0;
 
 /** Most networks have none, and many of them take the whole time to say so. */
-async function findAnnouncedScript(): Promise<Resolver | undefined> {
+async function findAnnouncedScript(download: Download): Promise<Resolver | undefined> {
   if (Date.now() < searchesAgainAt) return undefined;
   try {
-    return await loadPacScript(ANNOUNCED_SCRIPT, ANNOUNCED_TIMEOUT_MS);
+    return await loadPacScript(ANNOUNCED_SCRIPT, download, ANNOUNCED_TIMEOUT_MS);
   } catch {
     searchesAgainAt = Date.now() + SYSTEM_SETTINGS_MS;
     return undefined;

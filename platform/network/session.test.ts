@@ -1,6 +1,6 @@
 import { webcrypto } from 'node:crypto';
 import { Socket } from 'node:dgram';
-import { createServer, type IncomingMessage, type RequestListener } from 'node:http';
+import { createServer, type IncomingMessage, type RequestListener, type ServerResponse } from 'node:http';
 import { createServer as createTlsServer } from 'node:https';
 import { type AddressInfo, createServer as createTcpServer, type Server } from 'node:net';
 import { delimiter, resolve } from 'node:path';
@@ -8,7 +8,8 @@ import { Readable } from 'node:stream';
 import tls from 'node:tls';
 import * as pkijs from 'pkijs';
 import { QuickJS } from 'quickjs-wasi';
-import { afterEach, beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
+import { afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import '../../testbed/harness/announced-script.mjs';
 import { startCpuClock } from '../../testbed/harness/cpu-clock';
 import { type Identity, issue, toDer } from '../../testbed/world/certificates';
 import { type ForwardProxy, type ProxyOptions, startForwardProxy } from '../../testbed/world/forward-proxy';
@@ -279,6 +280,13 @@ describe('a proxy script', () => {
     expect(usedMs()).toBeLessThan(5000);
   });
 
+  it("is found on a page that the company's own authority vouches for", async () => {
+    const script = 'function FindProxyForURL() { return "PROXY secured.example:80" }';
+    const port = await listen(createTlsServer(trusted, (_, response) => void response.end(script)));
+    session.setProxy({ mode: 'pac_script', pacScript: `https://localhost:${port}/proxy.pac` });
+    expect(await session.resolveProxy('http://shop.example')).toBe('PROXY secured.example:80');
+  });
+
   it('that goes on for ever is given up', async () => {
     function* endless() {
       for (;;) yield Buffer.alloc(64 * 1024, ' ');
@@ -301,25 +309,53 @@ it('follows the proxy settings of the system when they change', async () => {
   expect(await session.resolveProxy('http://shop.example/')).toBe('PROXY home.example:80');
 });
 
-it('finds the script that a network only announces, and asks those that have none once a minute', async () => {
+/** The system's settings name a script at this address, or "detect" one. */
+function useSystemScript(address: string): () => Promise<string> {
   vi.useFakeTimers({ toFake: ['Date'] });
   vi.stubEnv('NODE_ENV', 'development');
   vi.stubEnv('HKW_PLATFORM', 'mac');
   vi.stubEnv('PATH', [resolve('testbed/mac-tools'), process.env.PATH].join(delimiter));
-  vi.stubEnv('auto_proxy', 'detect');
-  const fetch = vi.spyOn(globalThis, 'fetch').mockRejectedValue(new Error('No such host'));
-  onTestFinished(() => fetch.mockRestore());
-  const resolveAnew = () => {
+  vi.stubEnv('auto_proxy', address);
+  session.setProxy({ mode: 'system' });
+  return () => {
     session.forceReloadProxyConfig();
     return session.resolveProxy('http://shop.example/');
   };
-  session.setProxy({ mode: 'system' });
+}
+
+it('waits now and then, and not long, for the script of a company in which the computer no longer is', async () => {
+  const script = 'function FindProxyForURL() { return "PROXY office.example:80" }';
+  const waiting: ServerResponse[] = [];
+  const serve = vi.fn<RequestListener>((_, response) => void waiting.push(response));
+  const port = await web((request, response) => serve(request, response));
+  const resolveAnew = useSystemScript(`http://127.0.0.1:${port}/proxy.pac`);
+  const firstWait = vi.spyOn(AbortSignal, 'timeout').mockImplementationOnce((ms) => {
+    vi.advanceTimersByTime(ms);
+    return AbortSignal.abort();
+  });
   expect([await resolveAnew(), await resolveAnew()]).toEqual(['DIRECT', 'DIRECT']);
-  expect(fetch).toHaveBeenCalledOnce();
-  expect(fetch).toHaveBeenCalledWith('http://wpad/wpad.dat', expect.anything());
+  expect(firstWait.mock.calls).toEqual([[10_000]]);
+
+  vi.advanceTimersByTime(10_000);
+  expect([await resolveAnew(), await resolveAnew()]).toEqual(['DIRECT', 'DIRECT']);
+  expect(waiting.map(({ destroyed }) => destroyed)).toEqual([false]);
+  serve.mockImplementation((_, response) => void response.end(script));
+  waiting[0]!.end(script);
+  await vi.waitFor(async () => expect(await resolveAnew()).toBe('PROXY office.example:80'), 10_000);
+});
+
+it('finds the script that a network only announces, and asks those that have none once a minute', async () => {
+  const resolveAnew = useSystemScript('detect');
+  const serve = vi.fn<RequestListener>((_, response) => void response.writeHead(404).end());
+  vi.stubEnv('ANNOUNCED_SCRIPT_PORT', String(await web(serve)));
+  expect([await resolveAnew(), await resolveAnew()]).toEqual(['DIRECT', 'DIRECT']);
+  expect(serve).toHaveBeenCalledOnce();
+  expect(serve.mock.lastCall![0].url).toBe('/wpad.dat');
 
   vi.advanceTimersByTime(61_000);
-  fetch.mockResolvedValue(new Response('function FindProxyForURL() { return "PROXY announced.example:80" }'));
+  serve.mockImplementation((_, response) => {
+    response.end('function FindProxyForURL() { return "PROXY announced.example:80" }');
+  });
   expect(await resolveAnew()).toBe('PROXY announced.example:80');
   expect(session.isAnnounced({ host: 'announced.example', port: 80 })).toBe(true);
 });

@@ -18,7 +18,7 @@ const MAX_REDIRECTS = 20;
 
 /** HTTP with shared proxy settings, credentials and certificate checks. */
 export class NetworkSession {
-  private readonly routes = new ProxyRoutes();
+  private readonly routes = new ProxyRoutes((url, signal) => this.request({ url, signal, isDirect: true }));
   private headerHook: HeaderHook = (headers) => headers;
   private certificateHook: CertificateHook | undefined;
   /** Authorization headers by the proxy or server that took them. */
@@ -194,7 +194,7 @@ export class NetworkSession {
   /** A connection on the first route that can be reached. */
   private async connect(request: NetRequest, url: URL): Promise<{ proxy?: ProxyServer; socket: Duplex }> {
     let failure: unknown;
-    for (const route of await this.routes.list(url.href)) {
+    for (const route of request.isDirect ? ['direct' as const] : await this.routes.list(url.href)) {
       const proxy = route === 'direct' ? undefined : route;
       try {
         const socket = await this.open(proxy, request, url);

@@ -124,21 +124,12 @@ describe('where the settings name a script', () => {
 });
 
 describe('where the settings name a proxy that wants a log-in, and the network announces a script', () => {
-  /** Has the program find the script as name servers that know "wpad" would. */
-  const knowScript = `
-    import net from 'node:net';
-    import { syncBuiltinESMExports } from 'node:module';
-    const { connect } = net;
-    net.connect = (to, ...rest) =>
-      connect(to.host === 'wpad' ? { ...to, host: '127.0.0.1', port: process.env.SCRIPT_PORT } : to, ...rest);
-    syncBuiltinESMExports();`;
-
   beforeAll(() =>
     joinCompany({ login: 'mara:office-1234' }, (home) => {
       vi.stubEnv('auto_proxy', 'detect');
       vi.stubEnv('https_proxy', `http://127.0.0.1:${proxy.port}`);
-      vi.stubEnv('SCRIPT_PORT', String(scriptPort()));
-      vi.stubEnv('NODE_OPTIONS', `--import data:text/javascript,${encodeURIComponent(knowScript)}`);
+      vi.stubEnv('ANNOUNCED_SCRIPT_PORT', String(scriptPort()));
+      vi.stubEnv('NODE_OPTIONS', `--import ${join(import.meta.dirname, 'announced-script.mjs')}`);
       const authInfo = { type: 'basic', userName: 'mara', password: 'office-1234', passKey: 'exported' };
       const password = encryptPassword(authInfo, authInfo.passKey);
       const proxySettings = { type: 'system', authInfo: { ...authInfo, password } };

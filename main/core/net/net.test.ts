@@ -9,6 +9,7 @@ import { brotliCompressSync, deflateSync, gzipSync } from 'node:zlib';
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import type { ProxySettings } from '../../../common/configuration';
 import { defaultSession } from '../../../platform/network';
+import '../../../testbed/harness/announced-script.mjs';
 import { type ForwardProxy, startForwardProxy } from '../../../testbed/world/forward-proxy';
 import { startTranslator } from '../../locales';
 import { ConfigManager } from '../config/config-manager';
@@ -276,7 +277,8 @@ describe('where the network announces a script', () => {
     vi.stubEnv('auto_proxy', 'detect');
     vi.stubEnv('http_proxy', `http://127.0.0.1:${own.port}`);
     const script = `function FindProxyForURL() { return "PROXY 127.0.0.1:${announced.port}" }`;
-    vi.spyOn(globalThis, 'fetch').mockImplementation(async () => new Response(script));
+    const { port } = new URL(await web((_, response) => void response.end(script)));
+    vi.stubEnv('ANNOUNCED_SCRIPT_PORT', port);
     await useProxy({}, ['ann', 'secret'], 'system');
   });
   afterEach(() => vi.unstubAllEnvs());
