@@ -138,7 +138,7 @@ describe('the end of the program', () => {
 it('begins with the browser that has shown its windows the last time', async () => {
   const forbidden = mkdtempSync(join(machine.home, 'forbidden-'));
   writeFileSync(join(forbidden, 'chromium'), '#!/bin/sh\nexit 1\n', { mode: 0o755 });
-  rmSync(join(machine.home, 'application'), { recursive: true });
+  rmSync(join(machine.home, 'application'), { recursive: true, force: true });
   vi.stubEnv('PATH', `${forbidden}${delimiter}${process.env['PATH']}`);
   for (const failures of [1, 0]) {
     const { program, told, exit, hears } = start();
