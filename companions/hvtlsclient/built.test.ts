@@ -225,6 +225,15 @@ it('takes a long answer that comes steadily, however long it takes', async () =>
   expect(Buffer.from(JSON.parse(stdout).body, 'base64')).toHaveLength(2_500_000);
 });
 
+it.each([
+  { name: 'refuses', ip: '127.0.0.2' },
+  // Nobody has it: from here it is silent, or there is no way.
+  { name: 'says nothing', ip: '192.0.2.1' },
+])("takes the host's other address when the known one $name", async ({ ip }) => {
+  const port = await startEcho();
+  expect(await run({ ...address, ip, port, chain: root.cert })).toMatchObject({ code: 0, stderr: '' });
+});
+
 it('unpacks an answer that was packed unasked', async () => {
   const server = await startServer(serverKey, (_, response) => {
     response.writeHead(200, { 'Content-Encoding': 'gzip' }).end(gzipSync('{"a":1}'));

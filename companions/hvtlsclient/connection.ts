@@ -1,5 +1,6 @@
 import { existsSync, readFileSync } from 'node:fs';
 import type { Socket } from 'node:net';
+import { setTimeout as delay } from 'node:timers/promises';
 import { type ConnectionOptions, rootCertificates, type TLSSocket } from 'node:tls';
 import { offersBasic } from '../../common/http-challenge';
 import { assertCertificate } from '../../platform/network/certificate-check';
@@ -7,6 +8,9 @@ import { NetError } from '../../platform/network/net-error';
 import { openSocket, openTunnel, startTls } from '../../platform/network/socket';
 import type { ClientKey } from './device-key';
 import type { Options, ProxyAddress } from './options';
+
+/** For the known address of a host before the others are tried beside it. */
+const HEAD_START_MS = 500;
 
 /** A connection to the server, which has proved by its certificate that it is the one meant. */
 export async function openConnection(options: Options, key: ClientKey | undefined): Promise<TLSSocket> {
@@ -28,8 +32,19 @@ async function connectTrusting(
   { host, ip, port, proxy }: Options,
   key: ClientKey | undefined,
 ): Promise<TLSSocket> {
-  const socket = proxy ? await passProxy(proxy, `${host}:${port}`, ca) : await openSocket({ host: ip, port });
+  const socket = proxy ? await passProxy(proxy, `${host}:${port}`, ca) : await openHost(host, ip, port);
   return encrypt(socket, host, { ca, ...key });
+}
+
+/** The host's other addresses follow the known one: a VPN or a router may lead nowhere from here. */
+async function openHost(host: string, ip: string, port: number): Promise<Socket> {
+  const known = openSocket({ host: ip, port });
+  const late = delay(HEAD_START_MS, undefined, { ref: false });
+  const socket = await Promise.race([known.catch(() => undefined), late]);
+  if (socket) return socket;
+  return Promise.any([known, openSocket({ host, port })]).catch(({ errors }: AggregateError) => {
+    throw errors[0];
+  });
 }
 
 async function encrypt(plain: Socket, host: string, options: ConnectionOptions): Promise<TLSSocket> {
