@@ -9,7 +9,7 @@ export type { Credentials, LoginRequest, NetRequest } from './net-request';
 export type { ProxyConfig } from './proxy-routes';
 export { parseRoutes } from './proxy-server';
 export { NetworkSession } from './session';
-export { unpacked } from './unpacked';
+export { isPage, unpacked } from './unpacked';
 export { WaitLimit } from './wait-limit';
 
 // By default the runtime leaves an address of a server for the next one after 250 ms, for good. On a slow line

@@ -30,7 +30,7 @@ async function clientOf(answer: RequestListener): Promise<UpdateClient> {
   });
 }
 
-it.each<{ name: string; answer: RequestListener }>([
+it.each<{ name: string; answer: RequestListener; error?: string }>([
   { name: 'says nothing', answer: () => {} },
   {
     name: 'sends its feed byte by byte',
@@ -39,9 +39,19 @@ it.each<{ name: string; answer: RequestListener }>([
       response.on('close', () => clearInterval(timer));
     },
   },
-])('gives up a server that $name', async ({ answer }) => {
+  {
+    name: 'is a hotel with its log-in page',
+    answer: (_, response) => void response.setHeader('Content-Type', 'text/html').end('<html>'),
+    error: 'net::ERR_INVALID_RESPONSE',
+  },
+  {
+    name: 'sends half a feed',
+    answer: (_, response) => void response.end('{"version":'),
+    error: 'net::ERR_INVALID_RESPONSE',
+  },
+])('gives up a server that $name', async ({ answer, error = 'net::ERR_TIMED_OUT' }) => {
   const client = await clientOf(answer);
-  await expect(client.check()).rejects.toThrow('net::ERR_TIMED_OUT');
+  await expect(client.check()).rejects.toThrow(error);
 });
 
 it.each<{ name: string; answer: RequestListener; error: string }>([
@@ -49,6 +59,16 @@ it.each<{ name: string; answer: RequestListener; error: string }>([
     name: 'stops in the middle',
     answer: (_, response) => void response.write('half'),
     error: 'net::ERR_TIMED_OUT',
+  },
+  {
+    name: 'breaks off',
+    answer: (_, response) => void response.write('half', () => response.destroy()),
+    error: 'net::ERR_CONNECTION_RESET',
+  },
+  {
+    name: 'is a log-in page',
+    answer: (_, response) => void response.setHeader('Content-Type', 'text/html').end('<html>'),
+    error: 'net::ERR_INVALID_RESPONSE',
   },
   {
     name: 'has no end',

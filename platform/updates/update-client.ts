@@ -7,7 +7,7 @@ import { pipeline } from 'node:stream/promises';
 import { gt, valid } from 'semver';
 import { isRecord } from '../../common/is-record';
 import type { UpdateFeed } from '../../common/update-feed';
-import { NetError, type NetRequest, type NetworkSession } from '../network';
+import { isPage, NetError, type NetRequest, type NetworkSession } from '../network';
 
 interface UpdateClientOptions {
   /** The folder on the server in which "latest.json" and the installer lie. */
@@ -85,7 +85,9 @@ export class UpdateClient {
     try {
       return await work(control.signal, () => void timer.refresh());
     } catch (error) {
-      throw control.signal.aborted ? new NetError('ERR_TIMED_OUT', { cause: error }) : error;
+      if (control.signal.aborted) throw new NetError('ERR_TIMED_OUT', { cause: error });
+      const isCutOff = (error as NodeJS.ErrnoException).code === 'ECONNRESET';
+      throw isCutOff ? new NetError('ERR_CONNECTION_RESET', { cause: error }) : error;
     } finally {
       clearTimeout(timer);
     }
@@ -96,14 +98,15 @@ export class UpdateClient {
     if (!URL.canParse(address)) throw new Error('The settings name no update server');
     const url = `${address.replace(/\/+$/, '')}/${name}`;
     const response = await session.request({ url, signal, onLogin });
-    if (response.statusCode === 200) return response;
+    if (response.statusCode === 200 && !isPage(response)) return response;
     response.destroy();
+    if (response.statusCode === 200) throw new NetError('ERR_INVALID_RESPONSE');
     throw new Error(`The update server answered with status ${response.statusCode}`);
   }
 }
 
 function parseFeed(text: string): UpdateFeed {
-  const feed: unknown = JSON.parse(text);
+  const feed = parseJson(text);
   const { version, file, sha512 } = isRecord(feed) ? feed : {};
   if (typeof version !== 'string' || !valid(version)) throw new Error('The update feed names no version');
   // It becomes part of a path.
@@ -112,4 +115,12 @@ function parseFeed(text: string): UpdateFeed {
     throw new Error('The update feed names no digest');
   }
   return { version, file, sha512: sha512.toLowerCase() };
+}
+
+function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch (error) {
+    throw new NetError('ERR_INVALID_RESPONSE', { cause: error });
+  }
 }

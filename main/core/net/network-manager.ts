@@ -2,6 +2,7 @@ import type { IncomingMessage } from 'node:http';
 import {
   defaultSession,
   isOnline,
+  isPage,
   NetError,
   type NetRequest,
   resolveHost,
@@ -178,10 +179,6 @@ export class NetworkManager extends Manager {
     log.info(`fetch():error=${message}`);
     return new Error(message, { cause });
   }
-}
-
-function isPage({ headers }: IncomingMessage): boolean {
-  return /^text\/html\b/i.test(headers['content-type'] ?? '');
 }
 
 /** The body's bytes, and its type unless the headers name one. */
