@@ -128,7 +128,7 @@ export function CNCell({ cn, showExpired, expiredTooltip }: CNCellProps) {
   );
 }
 
-export interface CertTableProps<Row extends object> {
+export interface CertTableProps<Row extends CertRow> {
   certs?: readonly Row[];
   columns: TableColumn<Row>[];
   getActions?: HKWTableProps<Row>['getActions'];
@@ -140,11 +140,13 @@ export interface CertTableProps<Row extends object> {
 
 const AS_LOADED: TableSort = { columnKey: 'index', order: 'ascend' };
 
-export function CertTable<Row extends object>({
+export function CertTable<Row extends CertRow>({
   certs = [],
   storageKey = 'Keyward-UserStorage-Certificates',
   defaultSort = AS_LOADED,
   ...table
 }: CertTableProps<Row>) {
-  return <HKWTable items={certs} saveDataName={storageKey} defaultSort={defaultSort} {...table} />;
+  // A table goes back to its default order when it gets other rows. One that opens brings the user's order back.
+  const key = certs.map(({ id }) => id).join();
+  return <HKWTable key={key} items={certs} saveDataName={storageKey} defaultSort={defaultSort} {...table} />;
 }

@@ -475,6 +475,19 @@ describe('while its page is open, a token', () => {
     await page.waitForSelector('.table-page');
   });
 
+  it('that gets another certificate leaves its table in the order that the user has chosen', async () => {
+    await open(unlocked);
+    const names = await window.textsOf(NAMES);
+    await page.click('[aria-label^="Sort Subject (CN)"]');
+    await window.expectTexts(NAMES, ...names.toSorted().toReversed());
+    window.answers.certificate = {
+      certificates: [...exampleCertificates, { ...exampleCertificates[0]!, id: 'new' }],
+    };
+    await window.tell('TokenManager', update);
+    await window.expectTexts(NAMES, ...[...names, names[0]!].toSorted().toReversed());
+    await page.evaluate(() => localStorage.clear());
+  });
+
   it('that is exchanged for another card stays the one that an open dialog speaks of', async () => {
     await open(card);
     await chooseInRow('Alice on card', 'Delete');
