@@ -45,7 +45,7 @@ export class MessageBoxes {
   }
 
   private async ask(
-    { buttons = ['OK'], icon, detail = '', ...rest }: MessageBoxOptions,
+    { buttons = ['OK'], icon, detail = '', limitMs, ...rest }: MessageBoxOptions,
     opened: Partial<OpenBox>,
   ): Promise<number> {
     const byFrame = buttons.length - 1;
@@ -67,7 +67,10 @@ export class MessageBoxes {
       this.log.debug(`A message box has ended: ${error.message}`);
       return byFrame;
     });
-    const answer = await Promise.race([pressed, closed]);
+    const late = new Promise<number>((resolve) => {
+      if (limitMs !== undefined) setTimeout(resolve, limitMs, -1).unref();
+    });
+    const answer = await Promise.race([pressed, closed, late]);
     await page.close().catch(() => undefined);
     return answer;
   }

@@ -29,7 +29,10 @@ export class ExitError extends Error {
 export class RecordingDesktop extends Emitter<ApplicationEvents> implements Desktop {
   isReady = false;
   isDark = false;
-  /** What the next calls meet: another instance, a system without a browser, the buttons that the user presses. */
+  /**
+   * What the next calls meet: another instance, a system without a browser, the buttons that the user presses
+   * (-1: nobody is there).
+   */
   isSecondInstance = false;
   browserError: string | undefined;
   readonly answers: number[] = [];
@@ -120,7 +123,8 @@ export class RecordingDesktop extends Emitter<ApplicationEvents> implements Desk
 
   async showMessageBox(options: MessageBoxOptions): Promise<number> {
     this.boxes.push(options);
-    return this.answers.shift() ?? 0;
+    const answer = this.answers.shift() ?? 0;
+    return answer < 0 && options.limitMs === undefined ? new Promise(() => {}) : answer;
   }
 
   async showAboutPanel(): Promise<void> {}

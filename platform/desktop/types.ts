@@ -140,6 +140,8 @@ export interface MessageBoxOptions {
   buttons?: string[];
   /** Path of an image. */
   icon?: string;
+  /** After so long the box closes by itself, and the answer is -1. */
+  limitMs?: number;
 }
 
 export interface AboutPanel {

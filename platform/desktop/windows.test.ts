@@ -503,6 +503,11 @@ describe('a message box', () => {
     expect(await closed).toBe(1);
   });
 
+  it('closes by itself when nobody answers in time', async () => {
+    expect(await desktop.showMessageBox({ ...question, limitMs: 1 })).toBe(-1);
+    expect(await client!.pages()).toEqual([]);
+  });
+
   it('shows the same text once, what it says as plain text, and another box beside it', async () => {
     const first = desktop.showErrorBox('Critical', '<b>broken</b>');
     const repeated = desktop.showErrorBox('Critical', '<b>broken</b>');

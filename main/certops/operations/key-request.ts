@@ -14,6 +14,8 @@ import { getTokenKeySize } from './key-algorithms';
 import { hasKeys, KeyPlace, removeKeys } from './key-place';
 
 const KEY_ID_BYTES = 32;
+/** It holds up all other certificates. */
+const ANNOUNCEMENT_LIMIT_MS = 600_000;
 
 /** The request for the certificate of a new key. */
 export interface KeyRequest {
@@ -86,12 +88,14 @@ function needCsr({ success, error, csr }: CsrResult): string {
   return csr;
 }
 
-/** Says why the keychain is about to ask for its password. */
+/** Says why the keychain is about to ask for its password. Throws when nobody is there to read it. */
 export async function announceKeychain(type: 'enroll' | 'renew', parameters: TextParameters): Promise<void> {
-  await desktop().showMessageBox({
+  const answer = await desktop().showMessageBox({
     type: 'info',
     title: t(`dialog.keychain-pass.auto-${type}-info`),
     message: t(`dialog.keychain-pass.auto-${type}-info-msg`, parameters),
     icon: certOpsHooks.iconPath,
+    limitMs: ANNOUNCEMENT_LIMIT_MS,
   });
+  if (answer < 0) throw new Error(t(`action.${type}.error.action-timeout`));
 }

@@ -1,5 +1,5 @@
 import { beforeEach, expect, it, vi } from 'vitest';
-import { KeyStoreIds, UserType } from '../../../common/enums';
+import { KeyStoreIds, PolicyKSType, UserType } from '../../../common/enums';
 import { createCryptoki } from '../../../companions/hvswkeystore';
 import { useDesktop } from '../../../platform/desktop';
 import { RecordingDesktop, type RecordingWindow } from '../../../platform/desktop/recording';
@@ -12,6 +12,7 @@ import { registerEvents } from '../../shell/events';
 import { PINDialog } from '../../shell/pin-dialog';
 import type { BaseToken } from '../../token/base-token';
 import { tokenHooks } from '../../token/token-hooks';
+import { TokenManager } from '../../token/token-manager';
 import { CertMgmtService } from '../cert-mgmt-service';
 import {
   enroll,
@@ -84,6 +85,24 @@ it('a PIN window comes to the front when the user begins what has to wait for it
     await closeNext();
     await Promise.all([check, own]);
   });
+});
+
+it('an announcement that nobody reads keeps no other certificate from coming', async () => {
+  const device = makeDevice('keychain', ['Keychain']);
+  device.plug('Keychain');
+  const keychain = await plugIn(
+    await loadToken(openModule(createCryptoki(device.library), { id: KeyStoreIds.MACOS }), 0),
+  );
+  desktop.answers.push(-1);
+  await withPolicy('Sign-in', { allowedKeyStores: [PolicyKSType.OSKS] }, () =>
+    withPolicy('Email encryption', { autoEnroll: true }, async () => {
+      await runFor({ kind: 'schedule' }, () => CertMgmtService.getInstance().enrollCheck());
+    }),
+  );
+  TokenManager.getInstance().tokens.delete(keychain.id);
+  const titles = (name: string) => noticesAbout(name).map(({ titleId }) => titleId);
+  expect(titles('Sign-in')).toEqual(['action.title.auto-enroll-failure']);
+  expect(titles('Email encryption')).toEqual(['notice.title.auto-enroll-success']);
 });
 
 it.each([

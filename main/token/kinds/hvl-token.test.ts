@@ -70,6 +70,8 @@ describe('After an upgrade of the key store', () => {
     useDesktop(desktop);
     const asked = typePins(PIN);
     writeFileSync(statusFile, 'Date: 2020-01-01');
+    // Nobody is there to read the second box.
+    desktop.answers.push(0, -1);
     await expect(token.login(UserType.USER, '')).rejects.toThrow('Failed to log on the token.');
     expect((await token.importCert('X509', '', undefined, [], false)).error).toBe(
       'Failed to log on the token.',

@@ -24,6 +24,8 @@ import { TokenKind } from './token-kind';
 /** The software key store. */
 export class HVLToken extends TokenKind {
   static readonly LABEL: string = 'Halvern Vaultline';
+  /** The box that says why the token is locked, while it is open. */
+  private static box: Promise<unknown> | undefined;
 
   areDuplicatesAllowed(): boolean {
     return true;
@@ -37,11 +39,13 @@ export class HVLToken extends TokenKind {
   override async loginByPinPad(method: string): Promise<Result> {
     const { isTokenPinBlock } = await this.getTokenPinStatus();
     if (!isTokenPinBlock) return super.loginByPinPad(method);
-    await desktop().showMessageBox({
-      type: 'error',
-      title: t('dialog.error.token-blocked-title'),
-      message: t('dialog.error.token-blocked-msg', { noOfDays: TOKEN_BLOCK_GRACE_PERIOD_DAYS }),
-    });
+    const message = t('dialog.error.token-blocked-msg', { noOfDays: TOKEN_BLOCK_GRACE_PERIOD_DAYS });
+    // Nobody waits for it: the user may be away, and other work with him.
+    HVLToken.box ??= desktop()
+      .showMessageBox({ type: 'error', title: t('dialog.error.token-blocked-title'), message })
+      .finally(() => {
+        HVLToken.box = undefined;
+      });
     throw new Error(t('error.token-logon-failed'));
   }
 
