@@ -22,6 +22,8 @@ beforeAll(async () => {
 afterAll(() => window?.close());
 
 async function open(path = '/', heading = 'h1'): Promise<void> {
+  // The page before may still ask for something.
+  await window.page.goto('about:blank');
   window.requests.length = 0;
   await window.page.goto(window.origin + path);
   await window.page.waitForSelector(heading);
@@ -78,10 +80,15 @@ describe('a window', () => {
     }
     await open();
     expect(asked()).toContain('Window FinishLoad');
-    for (const name of ['Config Get', 'token', 'userInfo']) {
-      await expectToast(`no ${name}`);
-      await closeToast(`no ${name}`);
-    }
+    // They load side by side, so each can fail first.
+    const told = new Set<string>();
+    await soon(async () => {
+      for (const text of await window.textsOf('.toast')) {
+        told.add(text);
+        await closeToast(text);
+      }
+      expect([...told].sort()).toEqual(['no Config Get', 'no token', 'no userInfo']);
+    });
     await expectToast();
   });
 
