@@ -209,6 +209,8 @@ it('makes room for the scripts that can run after a recovery', async () => {
   const expectSize = (width: number, height: number) =>
     soon(() => expect(window.asked('Window Resize').at(-1)?.parameter).toMatchObject({ width, height }));
   await expectSize(480, 600);
+  // The text names the button as it reads.
+  expect(await window.textsOf('.banner-offer strong')).toEqual(await window.textsOf('.banner-offer button'));
   await page.locator('.kit-banner button').click();
   await expectSize(1050, 800);
   await page.locator('.hkw-modal-footer ::-p-text(Close)').click();
