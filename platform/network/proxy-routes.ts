@@ -112,7 +112,9 @@ async function createSystemResolver(download: Download): Promise<Resolver> {
     const own = chooseSystemProxy(settings, url);
     if (own === 'direct') return 'DIRECT';
     const other = await announced?.(url).catch(() => undefined);
-    return [own && proxyEntry(own), other].filter(Boolean).join('; ') || 'DIRECT';
+    // Where the settings except nothing, the script alone knows which hosts lie inside.
+    if (!own || /^\s*DIRECT/i.test(other ?? '')) return other ?? 'DIRECT';
+    return [proxyEntry(own), ...(other ? [other] : [])].join('; ');
   };
   const isAnnounced = ({ host, port }: ProxyAddress) =>
     announced !== undefined && ![http, https].some((own) => own?.host === host && own.port === port);

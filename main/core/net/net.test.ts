@@ -1,7 +1,7 @@
 import { once } from 'node:events';
 import { writeFileSync } from 'node:fs';
 import { createServer, type RequestListener } from 'node:http';
-import { type AddressInfo, createServer as createTcpServer, type Server } from 'node:net';
+import { type AddressInfo, createServer as createTcpServer, type Server, Socket } from 'node:net';
 import { homedir } from 'node:os';
 import { delimiter, join, resolve } from 'node:path';
 import { Readable } from 'node:stream';
@@ -276,7 +276,8 @@ describe('where the network announces a script', () => {
     vi.stubEnv('PATH', [resolve('testbed/mac-tools'), process.env.PATH].join(delimiter));
     vi.stubEnv('auto_proxy', 'detect');
     vi.stubEnv('http_proxy', `http://127.0.0.1:${own.port}`);
-    const script = `function FindProxyForURL() { return "PROXY 127.0.0.1:${announced.port}" }`;
+    const script = `function FindProxyForURL(url, host) {
+      return host === "inside.example" ? "DIRECT" : "PROXY 127.0.0.1:${announced.port}" }`;
     const { port } = new URL(await web((_, response) => void response.end(script)));
     vi.stubEnv('ANNOUNCED_SCRIPT_PORT', port);
     await useProxy({}, ['ann', 'secret'], 'system');
@@ -292,6 +293,10 @@ describe('where the network announces a script', () => {
       port: String(own.port),
       authInfo: { password: 'secret' },
     });
+  });
+
+  it('hosts that the script knows inside are reached without a proxy', async () => {
+    expect(await defaultSession.resolveProxy('http://inside.example/')).toBe('DIRECT');
   });
 
   it('leads on when the proxy of the system settings is not there, but gets no password', async () => {
@@ -383,6 +388,25 @@ describe('the proxy for the TLS client program', () => {
     });
     await followScript(`PROXY 127.0.0.1:${dead}; SOCKS 127.0.0.1:${live}`);
     expect(await proxies.resolveSessionProxy('https://a.example/')).toEqual(DIRECT);
+  });
+
+  it('waits less for one that has said nothing a moment ago', async () => {
+    vi.useFakeTimers({ toFake: ['Date'] });
+    onTestFinished(() => void vi.useRealTimers());
+    const waits = vi.spyOn(Socket.prototype, 'setTimeout').mockImplementation(function (
+      this: Socket,
+      _,
+      giveUp,
+    ) {
+      if (giveUp) queueMicrotask(giveUp);
+      return this;
+    });
+    await followScript('PROXY 127.0.0.1:1; DIRECT');
+    const resolve = () => proxies.resolveSessionProxy('https://a.example/');
+    expect([await resolve(), await resolve(), await resolve()]).toEqual([DIRECT, DIRECT, DIRECT]);
+    vi.advanceTimersByTime(300_000);
+    await resolve();
+    expect(waits.mock.calls.map(([ms]) => ms)).toEqual([5000, 1000, 1000, 5000]);
   });
 
   it.each([

@@ -17,6 +17,9 @@ const log = Logger.getLogger('ProxyManager');
 
 const LOCKNAME = 'ProxyManager';
 const PROBE_TIMEOUT_MS = 5000;
+/** A proxy that says nothing is waited for less for a while: elsewhere than in its network, every call meets it. */
+const SILENT_PROBE_TIMEOUT_MS = 1000;
+const SILENT_PROXY_MS = 300_000;
 
 export interface ResolvedProxy {
   type: 'DIRECT' | 'HTTP' | 'HTTPS';
@@ -30,6 +33,7 @@ export interface ResolvedProxy {
 export class ProxyManager extends Manager {
   private static instance: ProxyManager | undefined;
   private readonly lock = new Lock();
+  private readonly silentUntil = new Map<string, number>();
 
   static getInstance(): ProxyManager {
     ProxyManager.instance ??= new ProxyManager();
@@ -97,17 +101,21 @@ export class ProxyManager extends Manager {
   }
 
   isProxyReachable(server: string, port: string): Promise<boolean> {
+    const key = `${server}:${port}`;
+    const isSilent = Date.now() < (this.silentUntil.get(key) ?? 0);
     return new Promise((resolve) => {
       const socket = connect({ host: server, port: Number.parseInt(port, 10) });
       const settle = (reachable: boolean) => {
         socket.destroy();
         resolve(reachable);
       };
-      socket.setTimeout(PROBE_TIMEOUT_MS, () => {
+      socket.setTimeout(isSilent ? SILENT_PROBE_TIMEOUT_MS : PROBE_TIMEOUT_MS, () => {
+        if (!isSilent) this.silentUntil.set(key, Date.now() + SILENT_PROXY_MS);
         log.warn(`isProxyReachable(): Proxy ${server}:${port} connection timed out`);
         settle(false);
       });
       socket.once('connect', () => {
+        this.silentUntil.delete(key);
         log.info(`isProxyReachable(): Proxy ${server}:${port} is reachable`);
         settle(true);
       });
