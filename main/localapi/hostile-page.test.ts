@@ -381,7 +381,7 @@ it('takes a yes for one call, and only for what it was about', async () => {
     vi.spyOn(registry, 'get').mockReturnValue(swapped);
     allow(window);
   };
-  expect(await byPage('exportCert', parameter)).toMatchObject({ success: false, exported: '' });
+  expect(await byPage('exportCert', parameter)).toMatchObject({ error: 'The user has not allowed this.' });
 });
 
 it('spares the key that the user makes while the page’s call waits for the free place', async () => {
@@ -404,7 +404,7 @@ it('spares the key that the user makes while the page’s call waits for the fre
   expect(asked).toEqual([]);
 });
 
-it('runs a profile’s script unasked only for certificates that the web service has issued', async () => {
+it('runs a profile’s script unasked only as the profile wants it, for a certificate of the web service', async () => {
   origin = STRANGER;
   const [{ id: certId, tokenId }] = await ownCertificates();
   const profile = world.state.profiles.find(({ name }) => name === 'Sign-in')!;
@@ -414,17 +414,21 @@ it('runs a profile’s script unasked only for certificates that the web service
   const { result } = await byUser('enroll', enrollment);
   rmSync(mark);
 
-  expect(await byPage('postscript', { tokenId, certId: result.certId, scriptConfig: script })).toMatchObject({
-    success: true,
-  });
+  const issued = { tokenId, certId: result.certId };
+  expect(await byPage('postscript', { ...issued, scriptConfig: script })).toMatchObject({ success: true });
   expect([existsSync(mark), asked]).toEqual([true, []]);
   rmSync(mark);
-  for (const parameter of [{ scriptConfig: script }, { actionParams: [{ actionConfig: script }] }]) {
-    const command = 'scriptConfig' in parameter ? 'postscript' : 'postactions';
-    expect(await byPage(command, { tokenId, certId, ...parameter })).toMatchObject({ success: false });
+  const calls: [command: string, parameter: object][] = [
+    ['postscript', { tokenId, certId, scriptConfig: script }],
+    ['postactions', { tokenId, certId, actionParams: [{ actionConfig: script }] }],
+    ['postscript', { ...issued, scriptConfig: { ...script, args: ['other'] } }],
+  ];
+  for (const [command, parameter] of calls) {
+    expect(await byPage(command, parameter)).toMatchObject({ success: false });
     vi.advanceTimersByTime(MINUTE_MS);
   }
-  expect([existsSync(mark), asked.map(({ wish }) => wish)]).toEqual([false, ['run-script', 'run-script']]);
+  expect(asked.map(({ wish }) => wish)).toEqual(Array(3).fill('run-script'));
+  expect(existsSync(mark)).toBe(false);
 });
 
 it("leaves the last try of a YubiKey's PIN to the user, also when a page logs in as its security officer", async () => {
