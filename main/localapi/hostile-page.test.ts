@@ -218,6 +218,7 @@ it('leaves the user his keys and his sign-in, whatever it calls, as long as he a
     ['resetpin', { ...pins, tokenId: device.tokenId, pin: DEVICE_PIN }],
     ['initToken', { ...pins, tokenId }],
     ['restoreToken', { ...pins, tokenId, base64: datab64, pswd: PASSWORD, archive: false }],
+    ['restoreToken', { ...pins, tokenId: device.tokenId, base64: datab64, pswd: PASSWORD }],
     ['registerToken', { option: 'unregister' }],
     ['registerProvider', { option: 'unregister' }],
     ['postscript', { tokenId, certId, scriptConfig: script }],

@@ -12,6 +12,7 @@ import { DeviceManager } from '../../server/device/device-manager';
 import { HksCertManager } from '../../server/records/hks-cert-manager';
 import { ProfileManager } from '../../server/records/profile-manager';
 import { isNamedHost, originOf } from '../../server/sign-in/hosts';
+import { HVLToken } from '../../token/kinds/hvl-token';
 import { TokenManager } from '../../token/token-manager';
 import { KEY_FORMATS, LONGEST_FILE } from './certificates';
 import { type Parameter, text, texts } from './command';
@@ -91,7 +92,11 @@ export const questions: { readonly [Name in Exclude<CommandName, Harmless>]: Rul
     find: ({ tokenId }) =>
       tokenOf(tokenId).status === 'UNINITIALIZED' ? aboutToken('init-token', tokenId) : undefined,
   },
-  restoreToken: { refused: { tokenId: '' }, find: ({ tokenId }) => aboutToken('restore-token', tokenId) },
+  restoreToken: {
+    refused: { tokenId: '' },
+    find: ({ tokenId }) =>
+      tokenOf(tokenId) instanceof HVLToken ? aboutToken('restore-token', tokenId) : undefined,
+  },
   registerProvider: { refused: {}, find: aboutRegistration },
   registerToken: { refused: {}, find: aboutRegistration },
 
