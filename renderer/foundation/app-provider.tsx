@@ -121,7 +121,7 @@ export function AppProvider({ loadConfigOnly = false, onLoad, children }: AppPro
           const instructions = await client.profileInstructions(profileId);
           const instruction = instructions.find(
             // The address comes from the web service: any other kind could run in this window.
-            ({ externalId, dataUri }) => dataUri?.startsWith('data:') && (!instId || externalId === instId),
+            ({ externalId, dataUri }) => /^data:/.test(dataUri ?? '') && (!instId || externalId === instId),
           );
           if (!instruction) throw new Error(i18n.t('profile.instr-not-found'));
           downloadFrom(instruction.dataUri!, instruction.instructionFileName);

@@ -327,6 +327,7 @@ describe('the state of the window', () => {
     });
     const instructions = [
       instruction('script', 'javascript:document.body.remove()'),
+      instruction('damaged', 5 as never),
       instruction('first', 'data:text/plain;base64,QQ=='),
       instruction('second', 'data:text/plain;base64,Qg=='),
     ];

@@ -27,7 +27,7 @@ export const authConfigOperations = (api: ApiCommon) =>
   logged('authConfig', {
     getAllAuthConfigs: async (systemType = 'HKS', accountId = '') => {
       const path = apiPath`/auth-config?systemType=${systemType}&accountId=${accountId}`;
-      return toList<AuthConfigRecord>(await api.callApi('GET', path, PLAIN));
+      return toList<AuthConfigRecord>(await api.callApi('GET', path, PLAIN), 'id');
     },
     getAuthConfigById: async (id: string) =>
       toRecord<AuthConfigRecord>(await api.callApi('GET', apiPath`/auth-config/${id}`, PLAIN)),

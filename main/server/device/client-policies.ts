@@ -38,7 +38,7 @@ async function apply(manager: DeviceManager, policy: ClientPolicyRecord): Promis
 /** Has the software key store enforce the PIN rules that the policy has for it. */
 export async function applyPINPolicy(
   manager: DeviceManager,
-  { keyStores }: ClientPolicyRecord,
+  { keyStores = [] }: Partial<ClientPolicyRecord>,
   deviceId: string,
 ): Promise<void> {
   const token = TokenManager.getInstance().getHVLToken();

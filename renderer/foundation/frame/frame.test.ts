@@ -100,6 +100,11 @@ describe('the user menu', () => {
       entries: ['Sync user', 'Sign out', 'Enable advanced mode', 'Close'],
     },
     {
+      name: 'the record of the user is damaged',
+      users: [{ ...kim, name: {}, email: {} }],
+      entries: ['Sync user', 'Sign out', 'Enable advanced mode', 'Close'],
+    },
+    {
       name: 'the web service is too old to sign out',
       users: [{ ...kim, hksVersion: '1.3.9' }],
       entries: ['Sync user', 'Enable advanced mode', 'Close'],

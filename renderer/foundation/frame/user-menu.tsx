@@ -75,9 +75,9 @@ export function UserMenu({ pages }: { pages: Pages }) {
     type: 'group' as const,
     label: (
       <>
-        <strong>{user.name || user.userName}</strong>
+        <strong>{String(user.name || user.userName || '')}</strong>
         <br />
-        {user.email}
+        {String(user.email ?? '')}
       </>
     ),
   }));

@@ -13,7 +13,7 @@ export function InstructionLinks({ profile }: { profile: CertProfile }) {
       {profile.instructions?.map(({ externalId, instructionFileName }) => (
         <li key={externalId}>
           <TextButton onClick={() => void dlInstruction(profile.id, externalId)}>
-            <Icon icon={faDownload} /> {instructionFileName}
+            <Icon icon={faDownload} /> {String(instructionFileName)}
           </TextButton>
         </li>
       ))}

@@ -101,21 +101,27 @@ it('shows a certificate of a profile that says nothing of a format', async () =>
   await window.expectTexts('.hkw-modal .map-data > div:first-child dd', 'CN="Mara", CN="M."');
 });
 
-it('shows all profiles when some hold what nobody expects', async () => {
+it('shows all profiles when some hold what nobody expects, and the details of each', async () => {
   const odd = [
     { name: {} },
     { instructions: 5, x509: { signature: { name: 5 }, extensions: [{ alias: 'KU', value: 'x' }] } },
-    { policy: { renewalWindowDays: {}, allowedUserGroups: ['x'], deleteInactiveCerts: { enable: true } } },
+    {
+      instructions: [{ instructionFileName: {} }],
+      policy: { renewalWindowDays: {}, allowedUserGroups: ['x'], deleteInactiveCerts: { enable: true } },
+    },
   ].map((members, position) => ({ ...profile!, name: `Odd ${position}`, ...members, id: `odd-${position}` }));
   window.answers.certProfile = { certProfiles: [...odd, profile!] };
   await page.goto(`${window.origin}/certificate-profiles`);
-  await window.expectTexts(
-    '.tableRow [data-column=name]',
-    '[object Object]',
-    'Odd 1',
-    'Odd 2',
-    profile!.name,
-  );
+  const names = ['[object Object]', 'Odd 1', 'Odd 2', profile!.name];
+  await window.expectTexts('.tableRow [data-column=name]', ...names);
+  for (const [row, name] of names.entries()) {
+    await (await page.$$('.tableRow'))[row]!.hover();
+    await (await page.$$('.tableRow [aria-haspopup=menu]'))[row]!.click();
+    await page.locator('[role=menuitem]').click();
+    await window.expectTexts('.hkw-modal .map-data:first-of-type > div:first-child dd', name);
+    await page.reload();
+    await page.waitForSelector('.tableRow');
+  }
 });
 
 it('leaves the keyboard at the button that brings the profiles anew', async () => {
