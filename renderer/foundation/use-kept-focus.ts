@@ -28,7 +28,7 @@ export function useKeptFocus(isLoading = false): void {
     const { region, name, row } = place.current;
     const controls = [...region.querySelectorAll<HTMLElement>(CONTROLS)];
     const alike = controls.filter((control) => nameOf(control) === name);
-    // The row can have been the last one, or the only one.
-    (alike[row] ?? alike.at(-1) ?? controls[0])?.focus();
+    // The row can have been the last one, or the only one. Who reads elsewhere on the page by now goes on there.
+    (alike[row] ?? alike.at(-1) ?? controls[0])?.focus({ preventScroll: true });
   });
 }
