@@ -66,6 +66,14 @@ async function reachAllow(): Promise<void> {
   await page.keyboard.up('Shift');
 }
 
+it('is read out whole when it opens', async () => {
+  await open();
+  const button = await page.waitForSelector('.window-buttons :focus');
+  const { name, description } = (await page.accessibility.snapshot({ root: button! }))!;
+  const request = 'Export a private key. Whoever has it can sign and decrypt in your name.';
+  expect([name, description]).toEqual(['Decline', `Do you allow this? ${ASKER} ${request} CN=Ann`]);
+});
+
 it('takes no yes from somebody who clicks elsewhere, again and again', async () => {
   await open();
   const button = (await page.waitForSelector(allowButton))!;

@@ -63,11 +63,21 @@ export default function Question() {
   if (!isReady) return null;
   const subject = query.get('subject');
   const details = new Map<string, unknown>([
-    [t('question.asker'), <strong key="asker">{query.get('asker') || t('question.unknown')}</strong>],
-    [t('question.request'), t(`question.wish.${query.get('wish')}`)],
+    [
+      t('question.asker'),
+      <strong key="asker" id="asker">
+        {query.get('asker') || t('question.unknown')}
+      </strong>,
+    ],
+    [
+      t('question.request'),
+      <span key="request" id="request">
+        {t(`question.wish.${query.get('wish')}`)}
+      </span>,
+    ],
   ]);
   // It may come from the page, and must not turn the text around it.
-  if (subject) details.set(t('question.subject'), <bdi>{subject}</bdi>);
+  if (subject) details.set(t('question.subject'), <bdi id="subject">{subject}</bdi>);
   return (
     <SmallWindow>
       <WindowContent
@@ -76,13 +86,19 @@ export default function Question() {
             <Button buttonType="destructive" disabled={!canAllow} onClick={allow}>
               {t('question.allow')}
             </Button>
-            <Button id="decline" autoFocus onClick={() => window.close()}>
+            {/* Screen readers read the button that has the focus, and what describes it. */}
+            <Button
+              id="decline"
+              aria-describedby="title asker request subject"
+              autoFocus
+              onClick={() => window.close()}
+            >
               {t('button.decline')}
             </Button>
           </>
         }
       >
-        <h1>{t('question.title')}</h1>
+        <h1 id="title">{t('question.title')}</h1>
         <MapData data={details} />
         <p>{t('question.hint')}</p>
       </WindowContent>
