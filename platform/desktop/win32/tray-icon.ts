@@ -43,7 +43,8 @@ export class TrayIcon {
     this.latest = { imagePath, toolTip };
     return withIcon(imagePath, (icon) => {
       const data = this.describe(icon, toolTip);
-      this.isShown = Shell_NotifyIcon(this.isShown ? NIM_MODIFY : NIM_ADD, data);
+      // A busy taskbar takes an icon and still says that it has not.
+      this.isShown = Shell_NotifyIcon(NIM_MODIFY, data) || Shell_NotifyIcon(NIM_ADD, data);
       return this.isShown;
     });
   }

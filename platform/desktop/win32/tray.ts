@@ -3,8 +3,11 @@ import { describeMenu } from '../menu-entries';
 import type { DesktopLog, Menu, Tray } from '../types';
 import type { SystemThread } from './system-thread';
 
+const RETRY_MS = 3_000;
+
 export class WindowsTray extends Emitter<{ click: [] }> implements Tray {
   private toolTip = '';
+  private nextTry: NodeJS.Timeout | undefined;
   private menu: Menu = [];
 
   constructor(
@@ -43,7 +46,10 @@ export class WindowsTray extends Emitter<{ click: [] }> implements Tray {
     this.thread
       .ask({ kind: 'tray', imagePath, toolTip: this.toolTip })
       .then((isShown) => {
-        if (!isShown) log.warn('There is no tray icon: Windows has no taskbar yet');
+        if (isShown) return;
+        if (!this.nextTry) log.warn('There is no tray icon yet: Windows has no taskbar, or a busy one');
+        clearTimeout(this.nextTry);
+        this.nextTry = setTimeout(() => this.update(), RETRY_MS).unref();
       })
       .catch((error) => log.warn(`There is no tray icon: ${error.message}`));
   }
