@@ -240,7 +240,7 @@ class SystemDesktop extends Emitter<ApplicationEvents> implements Desktop {
         this.options.log.error(`A part did not end in order: ${result.reason}`);
     }
     await this.browser.close();
-    this.surface.close();
+    await Promise.race([this.surface.close(), limit]);
     this.lock.release();
     await Promise.allSettled(this.emit('quit'));
     this.exit(0);

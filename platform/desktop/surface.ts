@@ -11,7 +11,8 @@ export interface Surface {
   setOverlayIcon?(window: NativeWindow, imagePath: string | undefined, description: string): void;
   /** Keeps a browser's window above all others. False while the system knows of no such window. */
   keepAbove?(window: NativeWindow): Promise<boolean>;
-  close(): void;
+  /** Resolves when nothing of the program is left on the screen. */
+  close(): void | Promise<void>;
 }
 
 /** A window as the system knows it. */

@@ -59,7 +59,9 @@ export class PowerShell {
       const { tag, toast } = JSON.parse(call.input);
       this.toasts.set(tag, toast);
     }
-    if (script.includes('History.Remove(')) this.toasts.delete(JSON.parse(call.input).tag);
+    if (script.includes('.Remove($tag')) {
+      for (const tag of JSON.parse(call.input).tags) this.toasts.delete(tag);
+    }
     const [, words] = /; echo (.*)$/.exec(script) ?? [];
     return words === undefined ? {} : { stdout: JSON.stringify(readLiterals(words)) };
   };

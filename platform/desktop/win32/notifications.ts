@@ -20,9 +20,11 @@ const SHOW = [
   '[Windows.UI.Notifications.ToastNotificationManager]::CreateToastNotifier($data.appId).Show($toast)',
 ];
 
+const HISTORY = '[Windows.UI.Notifications.ToastNotificationManager]::History';
 const REMOVE = [
   ...TYPES,
-  '[Windows.UI.Notifications.ToastNotificationManager]::History.Remove($data.tag, $data.group, $data.appId)',
+  // One that Windows has no more is closed.
+  `foreach ($tag in $data.tags) { try { ${HISTORY}.Remove($tag, $data.group, $data.appId) } catch {} }`,
 ];
 
 const GROUP = 'notices';
@@ -39,6 +41,9 @@ export type ShowBalloon = (title: string, body: string) => Promise<boolean>;
 export class ToastNotifications {
   private isRegistered = false;
   private onBalloon: ToastNotification | undefined;
+  private readonly toShow = new Set<ToastNotification>();
+  private readonly toRemove = new Set<ToastNotification>();
+  private working: Promise<void> | undefined;
 
   constructor(
     private readonly name: string,
@@ -50,24 +55,67 @@ export class ToastNotifications {
     return new ToastNotification(this, options);
   }
 
-  async show(notice: ToastNotification): Promise<void> {
+  show(notice: ToastNotification): void {
+    this.toShow.add(notice);
+    this.work();
+  }
+
+  remove(notice: ToastNotification): void {
+    this.toShow.delete(notice);
+    if (notice.isShown) this.toRemove.add(notice);
+    this.work();
+  }
+
+  /** Shows nothing more, and waits until what was closed is gone. */
+  async close(): Promise<void> {
+    this.toShow.clear();
+    await this.working;
+  }
+
+  private work(): void {
+    this.working ??= this.workOff();
+  }
+
+  /** One PowerShell at a time: each keeps the computer busy for a second. */
+  private async workOff(): Promise<void> {
+    // Those that are closed in one go are removed in one go.
+    await Promise.resolve();
+    while (this.toRemove.size + this.toShow.size > 0) {
+      const [next] = this.toShow;
+      if (this.toRemove.size > 0) await this.removeAll();
+      else await this.showNext(next!);
+    }
+    this.working = undefined;
+  }
+
+  private async showNext(notice: ToastNotification): Promise<void> {
     const { tag, toast, options } = notice;
+    this.toShow.delete(notice);
+    notice.isShown = true;
     try {
       this.register();
       await runPowerShell(SHOW, { appId: this.appId, group: GROUP, tag, toast });
     } catch (error) {
-      if (!(await this.showBalloon(options.title, options.body))) throw error;
-      this.onBalloon = notice;
+      const isShown = await this.showBalloon(options.title, options.body).catch(() => false);
+      if (isShown) this.onBalloon = notice;
+      else notice.emit('failed', (error as Error).message);
     }
   }
 
-  async remove(notice: ToastNotification): Promise<void> {
-    if (this.onBalloon !== notice) {
-      await runPowerShell(REMOVE, { appId: this.appId, group: GROUP, tag: notice.tag });
-      return;
+  private async removeAll(): Promise<void> {
+    const tags: string[] = [];
+    for (const notice of this.toRemove) {
+      notice.isShown = false;
+      if (notice !== this.onBalloon) tags.push(notice.tag);
+      else {
+        this.onBalloon = undefined;
+        await this.showBalloon('', '').catch(() => undefined);
+      }
     }
-    this.onBalloon = undefined;
-    await this.showBalloon('', '');
+    this.toRemove.clear();
+    if (tags.length === 0) return;
+    // Where a company limits PowerShell, there is none to remove.
+    await runPowerShell(REMOVE, { appId: this.appId, group: GROUP, tags }).catch(() => undefined);
   }
 
   clickBalloon(): void {
@@ -85,8 +133,8 @@ export class ToastNotifications {
 class ToastNotification extends Emitter<NotificationEvents> implements DesktopNotification {
   readonly tag = randomUUID().replaceAll('-', '').slice(0, TAG_LENGTH);
   readonly toast: string;
-  /** Showing and closing, strictly one after the other. */
-  private steps: Promise<unknown> = Promise.resolve();
+  /** As far as the program knows: the user may have closed it. */
+  isShown = false;
 
   constructor(
     private readonly notifications: ToastNotifications,
@@ -97,14 +145,11 @@ class ToastNotification extends Emitter<NotificationEvents> implements DesktopNo
   }
 
   show(): void {
-    this.steps = this.steps
-      .then(() => this.notifications.show(this))
-      .catch((error) => this.emit('failed', error.message));
+    this.notifications.show(this);
   }
 
   close(): void {
-    // One that Windows has no more is closed.
-    this.steps = this.steps.then(() => this.notifications.remove(this)).catch(() => undefined);
+    this.notifications.remove(this);
   }
 }
 

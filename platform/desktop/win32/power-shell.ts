@@ -8,7 +8,10 @@ const TIMEOUT_MS = 60_000;
  * Runs a fixed script, which finds the values in `$data`. They come over the standard input, so that none of them is
  * ever read as a part of the script.
  */
-export async function runPowerShell(script: readonly string[], data: Record<string, string>): Promise<void> {
+export async function runPowerShell(
+  script: readonly string[],
+  data: Record<string, string | string[]>,
+): Promise<void> {
   const lines = [
     "$ErrorActionPreference = 'Stop'",
     '$data = [Console]::In.ReadToEnd() | ConvertFrom-Json',

@@ -40,7 +40,8 @@ export class WindowsSurface implements Surface {
     return Boolean(await this.startThread().ask({ kind: 'above', ...window }));
   }
 
-  close(): void {
+  async close(): Promise<void> {
+    await this.notifications.close();
     this.thread?.close();
   }
 
