@@ -1,6 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
+import { build } from 'vite';
 import { TokenFolder } from '../../companions/hvswkeystore/token-folder';
 import { settingsOf } from '../harness/load-from-sources';
 import { DEFAULT_KEY, DEFAULT_PIN, type PivState } from './ykman';
@@ -11,6 +12,20 @@ export interface PluggedYubiKey {
   /** Its place as the managing program knows it. */
   folder: string;
 }
+
+const built = join(homedir(), 'ykman');
+// Each call would load the builder and the sources otherwise.
+await build({
+  configFile: false,
+  logLevel: 'warn',
+  build: {
+    ssr: join(import.meta.dirname, 'ykman.ts'),
+    outDir: built,
+    target: 'node20',
+    rolldownOptions: { output: { entryFileNames: 'ykman.mjs' } },
+  },
+  ssr: { noExternal: true },
+});
 
 /**
  * A new device in this home, in place of an earlier one, and the program that manages it in a place where it may be
@@ -31,6 +46,8 @@ export function plugInYubiKey(firmware = '5.4.3', serial = '12345678'): PluggedY
   const command = [process.execPath, join(import.meta.dirname, 'run-ykman.mjs'), folder].map(
     (word) => `'${word}'`,
   );
-  writeFileSync(program, `#!/bin/sh\nexec ${command.join(' ')} "$@"\n`, { mode: 0o755 });
+  writeFileSync(program, `#!/bin/sh\nBUILT_YKMAN='${built}/ykman.mjs' exec ${command.join(' ')} "$@"\n`, {
+    mode: 0o755,
+  });
   return { library, folder };
 }

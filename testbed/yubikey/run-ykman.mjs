@@ -1,9 +1,11 @@
 import { join } from 'node:path';
-import { runnerImport } from 'vite';
 
 /** Called with the folder of the device, then as the real program is. */
 const [folder, ...args] = process.argv.slice(2);
-const { ykman } = (await runnerImport(join(import.meta.dirname, 'ykman.ts'))).module;
+const { BUILT_YKMAN: built } = process.env;
+const { ykman } = built
+  ? await import(built)
+  : (await (await import('vite')).runnerImport(join(import.meta.dirname, 'ykman.ts'))).module;
 try {
   process.stdout.write(ykman(folder, args));
 } catch (error) {
