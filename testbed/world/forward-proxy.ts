@@ -94,6 +94,8 @@ export async function startForwardProxy({
       target.pipe(client).pipe(target);
     });
     target.on('error', () => client.destroy());
+    // A client that breaks off doesn't end its side.
+    client.on('close', () => target.destroy());
   });
 
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
