@@ -1,6 +1,7 @@
 import { type ChildProcess, execFile, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { createInterface } from 'node:readline';
 import puppeteer from 'puppeteer-core';
@@ -179,7 +180,8 @@ describe('a second start', () => {
 
   it('ends after its message box, without a second one and without a trace of its browser', async () => {
     await start().hears('loaded');
-    const scratch = mkdtempSync(join(machine.home, 'scratch-'));
+    // Systems cut the address of the browser's socket, which lies in there.
+    const scratch = mkdtempSync(join(tmpdir(), 's-'));
     vi.stubEnv('TMPDIR', scratch);
     const second = start('box');
     vi.unstubAllEnvs();
