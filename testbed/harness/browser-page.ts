@@ -6,6 +6,9 @@ import { inject } from 'vitest';
 import { findBrowser } from '../../platform/desktop/find-browser';
 import { FOLDER_HEADER } from './site';
 
+// The first request waits until all windows are built. No limit runs while a test file loads.
+await fetch(inject('site'));
+
 export interface BrowserPage {
   page: Page;
   /** Address of the server, without a slash at the end. */
