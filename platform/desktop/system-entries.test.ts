@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
@@ -69,7 +69,7 @@ it('reports a scheme that the system did not take', async () => {
   expect(await entries.registerUriScheme('hvkeyward')).toBe(false);
 });
 
-it('starts the program at login, with its variables and whatever its path holds', async () => {
+it('starts the program at login, with its variables and whatever its path holds, and writes that once', async () => {
   const options = {
     name,
     command: ['/opt/50% "off"/node', '/opt/main.js'],
@@ -79,7 +79,13 @@ it('starts the program at login, with its variables and whatever its path holds'
   const entry = readFileSync(join(homedir(), '.config/autostart/test-program.desktop'), 'utf8');
   expect(entry).toContain('\nExec=env NODE_ENV=development "/opt/50%% \\\\"off\\\\"/node" /opt/main.js\n');
   await new SystemEntries({ ...options, system: 'darwin' }).openAtLogin();
-  const agent = readFileSync(join(homedir(), 'Library/LaunchAgents/test-program.plist'), 'utf8');
+  const file = join(homedir(), 'Library/LaunchAgents/test-program.plist');
+  const { ino, mtimeMs } = statSync(file);
+  await new SystemEntries({ ...options, system: 'darwin' }).openAtLogin();
+  expect(statSync(file)).toMatchObject({ ino, mtimeMs });
+  const agent = readFileSync(file, 'utf8');
   expect(agent).toContain('<string>/opt/50% &quot;off&quot;/node</string><string>/opt/main.js</string>');
   expect(agent).toContain('<key>NODE_ENV</key><string>development</string>');
+  // Else the system holds back what runs in the background.
+  expect(agent).toContain('<key>ProcessType</key><string>Interactive</string>');
 });
