@@ -183,6 +183,12 @@ describe('ends with the reason when', () => {
       reason: 'asks for a log-in by Digest',
     },
     {
+      name: 'takes the log-in and opens no way',
+      proxyOptions: { login: 'ann:secret', refuseTunnel: 403 },
+      reason: 'net::ERR_TUNNEL_CONNECTION_FAILED',
+      asked: 2,
+    },
+    {
       name: 'refuses the log-in',
       proxyOptions: { login: 'ann:other' },
       reason: 'net::ERR_INVALID_AUTH_CREDENTIALS',

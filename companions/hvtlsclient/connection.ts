@@ -68,17 +68,17 @@ async function passProxy(proxy: ProxyAddress, target: string, ca: string[] | und
     return { socket, answer: await openTunnel(socket, target, headers) };
   };
   let { socket, answer } = await ask({});
-  const challenge = answer.headers['proxy-authenticate'] ?? '';
   // Name and password go to a proxy only when it asks for them in the one form in which they can be sent.
-  const isAsked = answer.statusCode === 407 && offersBasic(challenge);
-  if (isAsked && login) {
+  const isAsked = () => answer.statusCode === 407 && offersBasic(answer.headers['proxy-authenticate'] ?? '');
+  if (login && isAsked()) {
     const authorization = `Basic ${Buffer.from(login).toString('base64')}`;
     ({ socket, answer } = await ask({ 'Proxy-Authorization': authorization }));
   }
   if (answer.statusCode === 200) return socket;
-  const wish = challenge && `, it asks for a log-in by ${challenge}`;
+  const challenge = answer.headers['proxy-authenticate'];
+  const wish = challenge ? `, it asks for a log-in by ${challenge}` : '';
   const missing = login ? 'ERR_INVALID_AUTH_CREDENTIALS' : 'ERR_PROXY_AUTH_REQUESTED';
-  throw new NetError(isAsked ? missing : 'ERR_TUNNEL_CONNECTION_FAILED', {
+  throw new NetError(isAsked() ? missing : 'ERR_TUNNEL_CONNECTION_FAILED', {
     cause: `The proxy ${host}:${port} has refused: ${answer.statusCode} ${answer.statusMessage}${wish}`,
   });
 }

@@ -390,6 +390,11 @@ describe('the proxy for the TLS client program', () => {
     expect(await proxies.resolveSessionProxy('https://a.example/')).toEqual(DIRECT);
   });
 
+  it('comes without a log-in whose password is empty', async () => {
+    await useProxy({}, ['ann', '']);
+    expect(await proxies.resolveSessionProxy('https://a.example/')).not.toHaveProperty('authInfo');
+  });
+
   it('waits less for one that has said nothing a moment ago', async () => {
     vi.useFakeTimers({ toFake: ['Date'] });
     onTestFinished(() => void vi.useRealTimers());

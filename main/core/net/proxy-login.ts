@@ -26,9 +26,7 @@ export function answerProxy(login: LoginRequest): Credentials | undefined {
   }
   if (login.isRefused) throw new NetError(noteRefusal(login));
   const authInfo = getProxyLogin(login);
-  if (authInfo?.userName && authInfo.password) {
-    return { userName: authInfo.userName, password: authInfo.password };
-  }
+  if (authInfo) return { userName: authInfo.userName, password: authInfo.password };
   log.error('fetch():login event: Proxy required authentication but no credentials found');
   throw new NetError(missingLogin(login));
 }
@@ -37,7 +35,8 @@ export function answerProxy(login: LoginRequest): Credentials | undefined {
 export function getProxyLogin(proxy: ProxyAddress): ProxyAuthInfo | undefined {
   if (defaultSession.isAnnounced(proxy) || isResting(proxy)) return undefined;
   const authInfo = getProxySettings(true)?.authInfo;
-  return authInfo?.type === 'basic' ? authInfo : undefined;
+  // A password that can't be read any more is empty. The proxy would count it as a wrong one.
+  return authInfo?.type === 'basic' && authInfo.userName && authInfo.password ? authInfo : undefined;
 }
 
 /** The error of a proxy that wants a log-in and gets none. Only one that no setting names has to be entered there. */
