@@ -2,6 +2,7 @@ import { ActionStatus, ActionType } from '../../../common/enums';
 import { Action, type ActionResult } from '../../../common/notice';
 import type { Result } from '../../../common/result';
 import { CertManager } from '../../certops/cert-manager';
+import { certOpsHooks } from '../../certops/certops-hooks';
 import { t } from '../../locales';
 import { toResult, type UserOperation, waitForUser } from './user-operation';
 
@@ -74,6 +75,8 @@ export class CertificateAction extends Action {
   /** The service has one window, for whatever the user does there. */
   show(): void {
     CertManager.getInstance().dialog?.focus();
+    // What he does there may wait for the PIN.
+    certOpsHooks.showPinWindow();
   }
 }
 

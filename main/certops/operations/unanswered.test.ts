@@ -5,6 +5,7 @@ import { useDesktop } from '../../../platform/desktop';
 import { RecordingDesktop, type RecordingWindow } from '../../../platform/desktop/recording';
 import { makeDevice } from '../../../testbed/harness/key-stores';
 import { loadToken, openModule, PIN } from '../../../testbed/harness/tokens';
+import { CertificateAction } from '../../automation/actions/certificate-action';
 import { JobManager } from '../../automation/job-manager';
 import { runFor } from '../../core/caller';
 import { program } from '../../core/program';
@@ -61,7 +62,7 @@ it('a PIN window that nobody answers keeps no other certificate from coming', as
   expect(titles('Email encryption')).toEqual(['notice.title.auto-enroll-success']);
 });
 
-it('a PIN window comes to the front when the user begins what has to wait for it', async () => {
+it('a PIN window comes to the front when the user begins what has to wait for it, or asks for it once more', async () => {
   await withPolicy('Sign-in', onCard, async () => {
     const service = CertMgmtService.getInstance();
     const closeNext = async (before?: (window: RecordingWindow) => unknown) => {
@@ -80,6 +81,9 @@ it('a PIN window comes to the front when the user begins what has to wait for it
       window.isFocused = false;
       const { id: profileId } = profileNamed('Sign-in');
       own = service.enroll({ operation: 'enroll', profileId, tokenId: card.id, nvp: new Map() });
+      expect(window.isFocused).toBe(true);
+      window.isFocused = false;
+      new CertificateAction('enroll', '', service).show();
       expect(window.isFocused).toBe(true);
     });
     await closeNext();
