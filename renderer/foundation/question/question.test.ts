@@ -88,19 +88,23 @@ it('takes no yes from somebody who clicks elsewhere, again and again', async () 
 });
 
 it('takes no yes from somebody who fills in a form', async () => {
-  await open();
-  await reachAllow();
-  // A box to tick, two fields, another box.
-  for (const text of ['', '10115', 'Ann']) {
+  // A number and a box to tick, two boxes, a box after some time.
+  for (const [text, ...keys] of [
+    ['10115', 'Tab'],
+    ['', 'Tab', 'Tab'],
+    ['', 'Tab'],
+  ] as const) {
+    await open();
+    await reachAllow();
+    await page.keyboard.press('Tab');
     await page.keyboard.type(text);
-    for (const key of ['Tab', 'Tab', 'Space', 'Enter'] as const) {
+    for (const key of [...keys, 'Space'] as const) {
+      await pause();
+      await page.waitForSelector(`${allowButton}:not(:disabled)`);
       await page.keyboard.press(key);
-      if (text) await pause();
     }
+    await soon(() => expect(answers()).toEqual([['close', undefined]]));
   }
-  await page.keyboard.press('Escape');
-  await soon(() => expect(answers().length).toBeGreaterThan(0));
-  expect(answers()).not.toContainEqual(['question', true]);
 });
 
 it('takes a yes from the keyboard after a pause', async () => {

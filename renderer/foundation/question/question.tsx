@@ -8,8 +8,6 @@ import { MapData } from '../widgets/map-data';
 
 /** A page can choose a moment in which the user clicks or types elsewhere: a yes follows a pause. */
 const PAUSE_MS = 1_000;
-/** Between two fields of a form people pause too. */
-const PAUSE_AFTER_TEXT_MS = 5_000;
 const LOOK_MS = 100;
 
 /** Asks whether a web page may have what it wants. Whatever ends the window but its one button means no. */
@@ -39,13 +37,15 @@ export default function Question() {
       const isText = key.length === 1 && key !== ' ';
       const nowMs = performance.now();
       const wasOver = nowMs >= pause.current.endMs;
-      const nextMs = nowMs + (isText ? PAUSE_AFTER_TEXT_MS : PAUSE_MS);
-      pause.current = { endMs: Math.max(pause.current.endMs, nextMs), wasOver };
+      pause.current = { endMs: nowMs + PAUSE_MS, wasOver };
       if (key === 'Escape') window.close();
       // Other keys lead to the button, or press it: they would lose it.
       if (isText || (!key && !wasOver)) setCanAllow(false);
-      // Whoever writes means another window. His next Space is a no.
-      if (isText) document.getElementById('decline')?.focus();
+      // In a form it leads on to the next field, so here only the way back leads to "Allow".
+      const isOnward = key === 'Tab' && !(event as KeyboardEvent).shiftKey;
+      if (isOnward) event.preventDefault();
+      // Whoever writes means another window. His next Space is a no, however long he pauses before.
+      if (isText || isOnward) document.getElementById('decline')?.focus();
     };
     const events = ['keydown', 'pointerdown'];
     for (const name of events) window.addEventListener(name, takeInput);
