@@ -76,6 +76,7 @@ async function getCertificate({ onTestFailed }: TestContext): Promise<void> {
   await newcomer.user.sees(OWNER);
   expect(proxy.requests).toContain(`CONNECT ${SERVICE}:443`);
 }
+
 /** What the program knows of the web service has expired, and its checks are due: as after weeks without it. */
 function letWeeksPass(home: string): void {
   const file = join(home, '.halvern-keyward/config.json');
