@@ -71,6 +71,24 @@ it('shows PIN and password to nobody who lists the processes', async () => {
   expect(JSON.stringify(started.mock.calls)).not.toMatch(/a pin|of ann/);
 });
 
+it('does not wait for other programs, such as an installer that waits for the user', async () => {
+  const shell = ShellExec.getInstance();
+  let finish = () => {};
+  const installed = new Promise<void>((resolve) => {
+    finish = resolve;
+  });
+  const started = vi.spyOn(shell as unknown as { spawn: typeof spawn }, 'spawn').mockImplementation(() => {
+    throw new Error('not here');
+  });
+  const installer = shell.lock.acquire('SHELL_EXEC_LOCK', () => installed);
+  onTestFinished(() => {
+    started.mockRestore();
+    finish();
+    return installer;
+  });
+  await expect(new HvTlsClient({ host: 'localhost' }).get('/', headers)).rejects.toThrow('not here');
+});
+
 it('names neither proxy nor key nor limits that there are none of', async () => {
   runCmd.mockResolvedValueOnce(respond('200', '[]'));
   const proxy: TlsClientOptions['proxy'] = { type: 'DIRECT', server: '', port: '' };

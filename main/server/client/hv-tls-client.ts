@@ -109,6 +109,8 @@ export class HvTlsClient {
       NODE_EXTRA_CA_CERTS: undefined,
     };
     return ShellExec.getInstance().runCmd([program, ...args], {
+      // An installer that waits for the user must not hold it up.
+      lockName: 'hvtlsclient',
       hidesArguments: true,
       hidesOutput: true,
       options: { cwd: this.cwd, env, abort: currentCaller().stop },
