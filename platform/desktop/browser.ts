@@ -205,7 +205,7 @@ export class Chromium {
       if (this.pageCount > 0) this.options.onGone();
     });
     const opened = Promise.race([
-      browser.waitForTarget(isPage, { timeout: OPEN_TIMEOUT_MS }),
+      browser.waitForTarget((target) => target.url() === BLANK_PAGE, { timeout: OPEN_TIMEOUT_MS }),
       exited(browser.process()).then(() => undefined),
     ]);
     const [first] = await Promise.all([
@@ -214,6 +214,8 @@ export class Chromium {
     ]);
     if (!first) throw new Error('The browser ended at its start');
     browser.on('targetcreated', (target) => this.onTarget(target));
+    // A link can come first.
+    for (const target of browser.targets()) if (target !== first) this.onTarget(target);
     return pageOf(first);
   }
 

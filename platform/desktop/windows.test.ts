@@ -146,6 +146,26 @@ describe('a window', () => {
     expect(await (await pageOf(window)).title()).toBe('Test window');
   });
 
+  it('is not the one of a link that the system hands to the browser while it starts', async () => {
+    const browser = join(mkdtempSync(join(machine.home, 'link-')), 'browser');
+    const link = 'https://example.org/early';
+    const socket = join(machine.home, 'application/browser/SingletonSocket');
+    // The first start shows the link alone, and the second one hands the empty page to it.
+    const script = `#!/bin/sh
+case "$*" in *${link}) exit ;; esac
+(until [ -S '${socket}' ]; do sleep 0.1; done; exec '${findBrowser()}' "$@") &
+exec '${findBrowser()}' "$@" --app=${link}
+`;
+    writeFileSync(browser, script, { mode: 0o755 });
+    vi.stubEnv('HKW_BROWSER', browser);
+    const page = await pageOf(await open());
+    vi.unstubAllEnvs();
+    expect(await page.title()).toBe('Test window');
+    expect(openInUsersInstance).toHaveBeenCalledExactlyOnceWith(browser, link);
+    await eventually(async () => expect(await client!.pages()).toHaveLength(1));
+    vi.mocked(openInUsersInstance).mockClear();
+  });
+
   it('loads although somebody presses Escape meanwhile, and takes keys afterwards', async () => {
     const keyboard = new Keyboard();
     const timer = setInterval(() => keyboard.press('Escape'), 2);
