@@ -250,7 +250,7 @@ export class CertMgmtService extends Service {
     if (isOfDialog) {
       this.busyDialog = dialog;
       // What the user has just begun may wait for the PIN, and its own window lies over that one.
-      certOpsHooks.showPinWindow();
+      certOpsHooks.showPinWindows();
     }
     try {
       const reply = await this.lock.acquire(this.name, () =>

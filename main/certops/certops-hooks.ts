@@ -6,8 +6,8 @@ export interface CertOpsHooks {
   terms: TermsWindow;
   scripts: PostScripts;
   pendingRenewals: PendingRenewals;
-  /** Brings the open PIN window to the front, if there is one. */
-  showPinWindow(): void;
+  /** Brings the open PIN windows to the front. */
+  showPinWindows(): void;
   /** Of a component that ships with the program. Empty when it isn't there. */
   getPackagedVersion(component: 'hvlprovider' | 'hvltoken'): Promise<string>;
   /** The path of the image in information boxes. */

@@ -20,7 +20,9 @@ export function connectCertificateOperations(): void {
     },
     pendingRenewals,
     scripts: PostActionManager.getInstance(),
-    showPinWindow: () => PINDialog.dialog?.focus(),
+    showPinWindows() {
+      for (const window of PINDialog.windows) window.focus();
+    },
     getPackagedVersion: (component) => context.getPackagedVersion(component),
     iconPath: context.aboutIconPath,
     showDevTools: context.showDevTools,

@@ -33,5 +33,7 @@ export function connectTokens(): void {
     cleanUpOnDelete,
     offerLost: (certificates) => offerLost(CertManager.getInstance(), certificates),
   });
-  AppContext.getInstance().windowsToClose.push(() => PINDialog.dialog?.close());
+  AppContext.getInstance().windowsToClose.push(() => {
+    for (const window of PINDialog.windows) window.close();
+  });
 }

@@ -121,11 +121,11 @@ describe('A dialog that was opened for one card', () => {
 
 it('A request that waits behind the PIN window of another card leaves alone what has come meanwhile', async () => {
   const login = manager.login('OTHER-0', UserType.USER, '');
-  await vi.waitFor(() => expect(PINDialog.dialog).toBeDefined());
+  await vi.waitFor(() => expect([...PINDialog.windows][0]).toBeDefined());
   const poll = manager.checkRemovableTokens();
   const waiting = result(askForCardA(reset()));
   reader.insert('Card B');
-  PINDialog.dialog!.close();
+  [...PINDialog.windows][0]!.close();
   expect([await login, await poll]).toMatchObject([{ success: false }, { update: true }]);
   expect(manager.getToken('ETOKEN-0').label).toBe('Card B');
   expect(await waiting).toMatchObject({ success: false, error: EXCHANGED });

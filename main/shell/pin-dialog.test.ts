@@ -7,8 +7,11 @@ import { RecordingDesktop, type RecordingWindow } from '../../platform/desktop/r
 import { type CardReader, makeReader } from '../../testbed/harness/card-reader';
 import { configure, keyStore } from '../../testbed/harness/key-stores';
 import { PIN } from '../../testbed/harness/tokens';
+import { certOpsHooks } from '../certops/certops-hooks';
 import { type Caller, runFor } from '../core/caller';
 import { TokenManager } from '../token/token-manager';
+import { AppContext } from './app-context';
+import { connectCertificateOperations } from './connect-certops';
 import { connectTokens } from './connect-tokens';
 
 vi.mock(import('../../platform/cryptoki/load'), async (original) =>
@@ -20,6 +23,7 @@ vi.stubEnv('HKW_PLATFORM', 'mac');
 const desktop = new RecordingDesktop();
 useDesktop(desktop);
 connectTokens();
+connectCertificateOperations();
 const manager = TokenManager.getInstance();
 
 const HOUR_MS = 3_600_000;
@@ -94,6 +98,22 @@ describe('The PIN window', () => {
     expect(await login).toEqual({ success: false, error });
     expect(desktop.openWindows).toEqual([]);
   });
+});
+
+it('PIN windows of several tokens come to the front together, and close together', async () => {
+  const other = makeReader('other', ['Card C']);
+  other.insert('Card C');
+  configure(keyStore('ETOKEN', reader.library), keyStore('OTHER', other.library));
+  await manager.start();
+  const logins = ['ETOKEN-0', 'OTHER-0'].map((id) => manager.getToken(id).login(UserType.USER, ''));
+  const areFocused = () => desktop.openWindows.map(({ isFocused }) => isFocused);
+  await vi.waitFor(() => expect(areFocused()).toEqual([true, true]));
+  for (const window of desktop.openWindows) window.isFocused = false;
+  certOpsHooks.showPinWindows();
+  expect(areFocused()).toEqual([true, true]);
+  for (const closeWindow of AppContext.getInstance().windowsToClose) closeWindow();
+  expect(desktop.openWindows).toEqual([]);
+  await Promise.allSettled(logins);
 });
 
 describe('No PIN window opens', () => {

@@ -45,8 +45,8 @@ const SENDER: Sender = 'PinPad';
 /** Asks for a token's PIN in a window of its own, as often as it takes. The PIN goes straight into the login. */
 export class PINDialog {
   private static info: { text: string; caller: Caller } | undefined;
-  /** The window last opened, while it is open. */
-  static dialog: DesktopWindow | undefined;
+  /** Those that are open: tokens don't wait for each other. */
+  static readonly windows = new Set<DesktopWindow>();
   /** By token hash, the latest request that had come when the user refused, or nobody answered. */
   private static readonly refusals = new Map<string, number>();
 
@@ -109,7 +109,7 @@ export class PINDialog {
       dialog: true,
       devTools: showDevToolsOnPinPad,
     });
-    PINDialog.dialog = window;
+    PINDialog.windows.add(window);
     AppContext.getInstance().setOverlay(true);
     const stopListening = desktop().listen('pin', (message, sender) =>
       sender === window ? this.answer(message, window) : undefined,
@@ -119,7 +119,7 @@ export class PINDialog {
       window.on('closed', () => {
         stopListening();
         stopWatching();
-        if (PINDialog.dialog === window) PINDialog.dialog = undefined;
+        PINDialog.windows.delete(window);
         AppContext.getInstance().setOverlay(false);
         resolve();
       });

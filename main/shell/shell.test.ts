@@ -402,8 +402,8 @@ describe('The running program', () => {
         ({ success }) => success,
         (error) => error,
       );
-      await eventually(() => expect(PINDialog.dialog).toBeDefined());
-      const window = PINDialog.dialog as RecordingWindow;
+      await eventually(() => expect([...PINDialog.windows][0]).toBeDefined());
+      const window = [...PINDialog.windows][0] as RecordingWindow;
       await eventually(() => expect(window.loads).toHaveLength(1));
       const type = (parameter: object, from = 'PinPad', sender = window) =>
         desktop.receive(
@@ -457,10 +457,10 @@ describe('The running program', () => {
       expect(String(await login)).toContain('PIN is locked');
       const again = token.login(UserType.USER, '').catch(() => 'cancelled');
       await eventually(() =>
-        expect((PINDialog.dialog as RecordingWindow | undefined)?.loads).toHaveLength(1),
+        expect(([...PINDialog.windows][0] as RecordingWindow | undefined)?.loads).toHaveLength(1),
       );
-      expect(Number((PINDialog.dialog as RecordingWindow).loads[0]!.tokenState)).not.toBe(state);
-      PINDialog.dialog!.close();
+      expect(Number(([...PINDialog.windows][0] as RecordingWindow).loads[0]!.tokenState)).not.toBe(state);
+      [...PINDialog.windows][0]!.close();
       expect(await again).toBe('cancelled');
     });
 
@@ -470,10 +470,10 @@ describe('The running program', () => {
         await token.login(UserType.USER, 'wrong-5678').catch(() => {});
       const login = PINDialog.loginPinPad(token.crypto!.session, UserType.SO, token.tokenInfo, token.id);
       await eventually(() =>
-        expect((PINDialog.dialog as RecordingWindow | undefined)?.loads).toHaveLength(1),
+        expect(([...PINDialog.windows][0] as RecordingWindow | undefined)?.loads).toHaveLength(1),
       );
-      expect(Number((PINDialog.dialog as RecordingWindow).loads[0]!.tokenState) & 0x70000).toBe(0);
-      PINDialog.dialog!.close();
+      expect(Number(([...PINDialog.windows][0] as RecordingWindow).loads[0]!.tokenState) & 0x70000).toBe(0);
+      [...PINDialog.windows][0]!.close();
       expect(await login).toBe(true);
     });
 
@@ -482,7 +482,7 @@ describe('The running program', () => {
       vi.spyOn(token, 'login').mockRejectedValueOnce(new Error('CKR_DEVICE_REMOVED raised by C_Login'));
       type({ pin: PIN });
       expect(String(await login)).toContain('CKR_DEVICE_REMOVED');
-      expect(PINDialog.dialog).toBeUndefined();
+      expect([...PINDialog.windows][0]).toBeUndefined();
     });
 
     it.each([

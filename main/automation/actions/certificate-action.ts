@@ -76,7 +76,7 @@ export class CertificateAction extends Action {
   show(): void {
     CertManager.getInstance().dialog?.focus();
     // What he does there may wait for the PIN.
-    certOpsHooks.showPinWindow();
+    certOpsHooks.showPinWindows();
   }
 }
 

@@ -37,7 +37,7 @@ connectCertOps({
   pendingRenewals: { getIds: async () => [], add() {}, remove() {} },
   scripts,
   terms: { isOpen: () => false, openDialog: vi.fn(), closeDialog() {} },
-  showPinWindow() {},
+  showPinWindows() {},
   getPackagedVersion: async () => '1',
   iconPath: '',
   showDevTools: false,
