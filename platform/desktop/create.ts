@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { basename, dirname, isAbsolute, join, resolve } from 'node:path';
+import koffi from 'koffi';
 import type { InvokeChannel, SendChannel } from '../../common/channels';
 import { startFolder } from '../host';
 import { Chromium } from './browser';
@@ -112,7 +113,9 @@ class SystemDesktop extends Emitter<ApplicationEvents> implements Desktop {
 
   exit(code: number): never {
     this.browser.kill();
-    this.lock.release();
+    // The lock itself goes with the process: who waits for it finds all written and the ports free.
+    this.lock.stopListening();
+    process.once('exit', endAtOnce);
     // After any other code the system's opener would try the address in web browsers.
     process.exit(isMessenger(process.argv) ? 0 : code);
   }
@@ -241,8 +244,13 @@ class SystemDesktop extends Emitter<ApplicationEvents> implements Desktop {
     }
     await this.browser.close();
     await Promise.race([this.surface.close(), limit]);
-    this.lock.release();
     await Promise.allSettled(this.emit('quit'));
     this.exit(0);
   }
+}
+
+/** Node.js waits for the calls in other threads first, such as that of a card that makes a key, and keeps the ports. */
+function endAtOnce(code: number): void {
+  if (process.platform !== 'win32') koffi.load(null).func('void _exit(int code)')(code);
+  else koffi.load('kernel32.dll').func('bool TerminateProcess(intptr_t process, uint32_t code)')(-1, code);
 }
