@@ -246,3 +246,14 @@ describe('A renewal, whose new key takes the place of the old one, succeeds at l
     expect(keptProofs()).not.toContain(world.state.certificates[0]!.record.id);
   });
 });
+
+it('makes no new key in the place of the old one while the proof of that can’t be saved', async () => {
+  await withPolicy(HARDWARE, AUTOMATIC, async () => {
+    expect(await enroll(HARDWARE, yubiKey.id)).toMatchObject({ error: '' });
+    vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 340 * 86_400_000 });
+    vi.spyOn(BaseCache.prototype, 'save').mockReturnValue(false);
+    await CertMgmtService.getInstance().renewCheck();
+  });
+  expect(titlesFor(HARDWARE).at(-1)).toBe('action.title.auto-renew-failure');
+  expect(await sign(world.state.certificates[0]!.record.thumbprintSha256)).toBe('');
+});

@@ -1,3 +1,4 @@
+import { setTimeout as delay } from 'node:timers/promises';
 import * as asn1js from 'asn1js';
 import * as pkijs from 'pkijs';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
@@ -135,6 +136,22 @@ describe('A listing', () => {
     token.crypto!.session.destroy(object);
     expect(await thumbprints(token)).toEqual([]);
     expect(token.certificates.size).toBe(0);
+  });
+
+  it('leaves in place what only a later one has seen', async () => {
+    const token = await makeToken();
+    const { spki } = await makeCertified(token);
+    let later: Promise<unknown> | undefined;
+    vi.spyOn(token, 'getCertAttributes').mockImplementationOnce(async () => {
+      store(token, await certify(spki, { serial: 2 }));
+      later = token.loadCertificates();
+      // The later one has to wait, so nobody can wait for it here.
+      await Promise.race([later, delay(200)]);
+      return undefined;
+    });
+    await token.loadCertificates();
+    await later;
+    expect(token.certificates.size).toBe(2);
   });
 
   it('opens the session that the token has not got yet', async () => {
