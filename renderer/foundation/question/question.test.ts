@@ -66,6 +66,9 @@ async function reachAllow(): Promise<void> {
   await page.keyboard.up('Shift');
 }
 
+/** The window looks every now and then whether the pause is over. */
+const nextLook = () => page.evaluate(() => new Promise((resolve) => setTimeout(resolve, 150)));
+
 it('is read out whole when it opens', async () => {
   await open();
   const button = await page.waitForSelector('.window-buttons :focus');
@@ -80,9 +83,20 @@ it('takes no yes from somebody who clicks elsewhere, again and again', async () 
   for (let click = 0; click < 9; click++) {
     await button.click();
     await pause(400);
-    // The program looks again.
-    await page.evaluate(() => new Promise((resolve) => setTimeout(resolve, 150)));
+    await nextLook();
   }
+  await page.keyboard.press('Escape');
+  await soon(() => expect(answers()).toEqual([['close', undefined]]));
+});
+
+it('takes no yes from somebody who types and then clicks elsewhere', async () => {
+  await open();
+  await pause();
+  await page.waitForSelector(`${allowButton}:not(:disabled)`);
+  await page.keyboard.type('Ann');
+  await pause();
+  await nextLook();
+  await (await page.waitForSelector(allowButton))!.click();
   await page.keyboard.press('Escape');
   await soon(() => expect(answers()).toEqual([['close', undefined]]));
 });
@@ -99,7 +113,7 @@ it('takes no yes from somebody who fills in a form', async () => {
     await page.keyboard.press('Tab');
     await page.keyboard.type(text);
     for (const key of [...keys, 'Space'] as const) {
-      await pause();
+      await pause(10_000);
       await page.waitForSelector(`${allowButton}:not(:disabled)`);
       await page.keyboard.press(key);
     }

@@ -8,6 +8,8 @@ import { MapData } from '../widgets/map-data';
 
 /** A page can choose a moment in which the user clicks or types elsewhere: a yes follows a pause. */
 const PAUSE_MS = 1_000;
+/** Whoever has typed elsewhere may take the mouse next. */
+const PAUSE_AFTER_TEXT_MS = 5_000;
 const LOOK_MS = 100;
 
 /** Asks whether a web page may have what it wants. Whatever ends the window but its one button means no. */
@@ -37,7 +39,8 @@ export default function Question() {
       const isText = key.length === 1 && key !== ' ';
       const nowMs = performance.now();
       const wasOver = nowMs >= pause.current.endMs;
-      pause.current = { endMs: nowMs + PAUSE_MS, wasOver };
+      const nextMs = nowMs + (isText ? PAUSE_AFTER_TEXT_MS : PAUSE_MS);
+      pause.current = { endMs: Math.max(pause.current.endMs, nextMs), wasOver };
       if (key === 'Escape') window.close();
       // Other keys lead to the button, or press it: they would lose it.
       if (isText || (!key && !wasOver)) setCanAllow(false);
