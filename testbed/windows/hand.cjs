@@ -39,6 +39,9 @@ function takeOrders() {
 
   const key = user32.func('void keybd_event(uint8_t key, uint8_t scan, uint32_t flags, uintptr_t info)');
 
+  const registerMessage = user32.func('uint32_t RegisterWindowMessageW(str16 name)');
+  const changeIcon = koffi.load('shell32.dll').func('bool Shell_NotifyIconW(uint32_t change, void *data)');
+
   const GWL_EXSTYLE = -20;
   const WS_EX_TOPMOST = 0x8;
   const BY_POSITION = 0x400;
@@ -47,6 +50,9 @@ function takeOrders() {
   /** As the program has asked for it. */
   const WM_TRAY = 0x8002;
   const NIN_BALLOONUSERCLICK = 0x405;
+  const NIM_DELETE = 2;
+  /** NOTIFYICONDATAW */
+  const ICON_SIZE = 976;
   const VK_ESCAPE = 0x1b;
   const KEY_UP = 2;
   const BUTTONS = { left: [0x2, 0x4], right: [0x8, 0x10] };
@@ -112,6 +118,18 @@ function takeOrders() {
     /** Wine tells nobody of a click on a notice. Windows tells the window that has the icon. */
     openBalloon() {
       for (const window of windowsOf(null, 'STATIC')) post(window, WM_TRAY, 1, NIN_BALLOONUSERCLICK);
+    },
+    /** The new taskbar has no icons, and tells every window that it is there. */
+    restartTaskbar() {
+      const message = registerMessage('TaskbarCreated');
+      for (const window of windowsOf(null, 'STATIC')) {
+        const icon = Buffer.alloc(ICON_SIZE);
+        icon.writeUInt32LE(ICON_SIZE);
+        icon.writeBigUInt64LE(koffi.address(window), 8);
+        icon.writeUInt32LE(1, 16);
+        changeIcon(NIM_DELETE, icon);
+        post(window, message, 0, 0);
+      }
     },
     escape() {
       for (const flags of [0, KEY_UP]) key(VK_ESCAPE, 0, flags, 0);

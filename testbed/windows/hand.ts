@@ -50,6 +50,11 @@ export class Hand {
     await this.order({ order: 'openBalloon' });
   }
 
+  /** As after a crash of the Explorer. */
+  async restartTaskbar(): Promise<void> {
+    await this.order({ order: 'restartTaskbar' });
+  }
+
   /** Waits until the window with this title lies above all others. */
   async seeAbove(title: string): Promise<void> {
     await this.see(({ above }) => above.includes(title) || undefined);

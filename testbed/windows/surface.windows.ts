@@ -29,3 +29,8 @@ it('a click on the tray icon lets the browser show its windows in front', async 
   await hand.choose();
   await vi.waitFor(() => expect(program.output()).toContain(LETS_OTHERS_TO_FRONT), 60_000);
 });
+
+it('the tray icon comes back when the taskbar has started again', async () => {
+  await hand.restartTaskbar();
+  expect(await hand.readMenu()).not.toEqual([]);
+});

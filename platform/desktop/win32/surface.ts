@@ -68,6 +68,9 @@ export class WindowsSurface implements Surface {
       case 'balloon-click':
         this.notifications.clickBalloon();
         break;
+      case 'taskbar':
+        this.tray?.update();
+        break;
       case 'session-end':
         this.options.quit();
     }

@@ -19,8 +19,8 @@ export type ThreadMessage =
   | { kind: 'failure'; id: number; error: string }
   | { kind: 'event'; name: ThreadEvent };
 
-/** On the tray icon, and by the system. */
-export type ThreadEvent = 'click' | 'context-menu' | 'balloon-click' | 'session-end';
+/** On the tray icon, and by the system. A new taskbar knows nothing of the icons of the one before. */
+export type ThreadEvent = 'click' | 'context-menu' | 'balloon-click' | 'taskbar' | 'session-end';
 
 /**
  * Memory that both share, as 64-bit numbers: the thread's window once it has one, whether the thread is to end, and

@@ -99,7 +99,7 @@ function onMessage(target: Handle, message: number, wParam: number, lParam: numb
       if (lParam === NIN_BALLOONUSERCLICK) tell({ kind: 'event', name: 'balloon-click' });
       return 0;
     case taskbarCreated:
-      trayIcon.showAgain();
+      tell({ kind: 'event', name: 'taskbar' });
       return 0;
     case WM_ENDSESSION:
       if (wParam === 0) return 0;

@@ -30,7 +30,6 @@ const LONGEST_INFO_TITLE = 63;
 
 /** The icon in the tray. What happens to it arrives at the window as `message`. */
 export class TrayIcon {
-  private latest: { imagePath: string; toolTip: string } | undefined;
   private isShown = false;
 
   constructor(
@@ -40,7 +39,6 @@ export class TrayIcon {
 
   /** False while there is no taskbar. */
   show(imagePath: string, toolTip: string): boolean {
-    this.latest = { imagePath, toolTip };
     return withIcon(imagePath, (icon) => {
       const data = this.describe(icon, toolTip);
       // A busy taskbar takes an icon and still says that it has not.
@@ -59,12 +57,6 @@ export class TrayIcon {
     data.write(title.slice(0, LONGEST_INFO_TITLE), MEMBERS.infoTitle, 'utf16le');
     data.writeUInt32LE(NIIF_USER, MEMBERS.infoFlags);
     return Shell_NotifyIcon(NIM_MODIFY, data);
-  }
-
-  /** A new taskbar knows nothing of the icons of the one before. */
-  showAgain(): void {
-    this.isShown = false;
-    if (this.latest) this.show(this.latest.imagePath, this.latest.toolTip);
   }
 
   remove(): void {

@@ -1,6 +1,7 @@
 import { expect, it, vi } from 'vitest';
-import type { SystemThread } from './system-thread';
-import { WindowsTray } from './tray';
+import type { SurfaceOptions } from '../surface';
+import { WindowsSurface } from './surface';
+import type { SystemThreadOptions } from './system-thread';
 import { TrayIcon } from './tray-icon';
 
 const NIM_ADD = 0;
@@ -8,6 +9,21 @@ const NIM_ADD = 0;
 const answers: ('absent' | 'too late')[] = [];
 let hasIcon = false;
 
+const results: boolean[] = [];
+let tell: SystemThreadOptions['onEvent'];
+
+vi.mock('./system-thread', () => ({
+  SystemThread: class {
+    private readonly icon = new TrayIcon(1n, 1);
+    constructor({ onEvent }: SystemThreadOptions) {
+      tell = onEvent;
+    }
+    async ask(): Promise<number> {
+      results.push(this.icon.show('', ''));
+      return Number(results.at(-1));
+    }
+  },
+}));
 vi.mock('./icon', () => ({ withIcon: (_path: string, work: (icon: bigint) => unknown) => work(1n) }));
 vi.mock('./system-calls', () => ({
   Shell_NotifyIcon(change: number) {
@@ -22,19 +38,27 @@ vi.mock('./system-calls', () => ({
 it.each([
   { taskbar: 'starts after the program', first: ['absent', 'absent'] },
   { taskbar: 'is too busy to answer in time', first: ['too late'] },
-] as const)('the icon comes into the tray when the taskbar $taskbar', async ({ first }) => {
-  vi.useFakeTimers();
-  answers.push(...first);
-  hasIcon = false;
-  const icon = new TrayIcon(1n, 1);
-  const results: boolean[] = [];
-  const ask = async () => {
-    results.push(icon.show('', ''));
-    return Number(results.at(-1));
-  };
-  const log = { error: vi.fn(), warn: vi.fn(), info: vi.fn(), debug: vi.fn() };
-  new WindowsTray({ ask } as unknown as SystemThread, { imagePath: '', log, quit: vi.fn() });
-  await vi.advanceTimersByTimeAsync(60_000);
-  expect(results).toEqual([...first.map(() => false), true]);
-  expect(log.warn).toHaveBeenCalledOnce();
-});
+] as const)(
+  'the icon comes into the tray when the taskbar $taskbar, and when a new one does',
+  async ({ first }) => {
+    vi.useFakeTimers();
+    const log = { error: vi.fn(), warn: vi.fn(), info: vi.fn(), debug: vi.fn() };
+    const surface = new WindowsSurface({ log } as unknown as SurfaceOptions);
+    const isNew = () => {
+      answers.push(...first);
+      results.length = 0;
+      hasIcon = false;
+    };
+    const expectIcon = async () => {
+      await vi.advanceTimersByTimeAsync(60_000);
+      expect(results).toEqual([...first.map(() => false), true]);
+    };
+    isNew();
+    surface.createTray('');
+    await expectIcon();
+    expect(log.warn).toHaveBeenCalledOnce();
+    isNew();
+    tell('taskbar');
+    await expectIcon();
+  },
+);

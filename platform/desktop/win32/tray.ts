@@ -36,12 +36,8 @@ export class WindowsTray extends Emitter<{ click: [] }> implements Tray {
     this.choose().catch((error) => this.options.log.warn(`The tray's menu failed: ${error.message}`));
   }
 
-  private async choose(): Promise<void> {
-    const { entries, choose } = describeMenu(this.menu, this.options.quit);
-    choose(await this.thread.ask({ kind: 'menu', entries }));
-  }
-
-  private update(): void {
+  /** Shows the icon, as soon as there is a taskbar that takes it. */
+  update(): void {
     const { imagePath, log } = this.options;
     this.thread
       .ask({ kind: 'tray', imagePath, toolTip: this.toolTip })
@@ -52,5 +48,10 @@ export class WindowsTray extends Emitter<{ click: [] }> implements Tray {
         this.nextTry = setTimeout(() => this.update(), RETRY_MS).unref();
       })
       .catch((error) => log.warn(`There is no tray icon: ${error.message}`));
+  }
+
+  private async choose(): Promise<void> {
+    const { entries, choose } = describeMenu(this.menu, this.options.quit);
+    choose(await this.thread.ask({ kind: 'menu', entries }));
   }
 }
