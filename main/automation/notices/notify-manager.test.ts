@@ -69,21 +69,25 @@ describe('The store', () => {
     expect((await ids()).sort()).toEqual(['done', 'keyless', 'lost']);
   });
 
-  it('says no longer that a certificate waits for approval once a recovery has brought it', async () => {
-    const records = ['in use', 'lost'].map((id) => {
-      return { id, thumbprintSha256: id, certProfileId: `for ${id}`, status: CertStatus.VALID } as HksCert;
+  it('asks for no certificate, nor to wait for one, once a recovery or a backup has brought it', async () => {
+    const records = ['here', 'lost', 'copied to the system'].map((id) => {
+      return { id, thumbprintSha256: id, certProfileId: id, status: CertStatus.VALID } as HksCert;
     });
     vi.spyOn(HksCertManager.getInstance(), 'getAll').mockResolvedValue(records);
-    const inUse = Object.assign(new Certificate(), { publicKeyId: 'public' });
-    connectCertificateRegistry({
-      getCertByThumbPrintSha256: (thumbprint) => (thumbprint === 'in use' ? inUse : undefined),
-    });
+    const withKey = { publicKeyId: 'public' };
+    const found = new Map([
+      ['here', Object.assign(new Certificate(), withKey)],
+      ['copied to the system', Object.assign(new Certificate(), withKey, { keyStoreType: 'Platform' })],
+    ]);
+    connectCertificateRegistry({ getCertByThumbPrintSha256: (thumbprint) => found.get(thumbprint) });
     const messageId = 'notice.msg.auto-enroll-waits-for-approval';
-    for (const { certProfileId: id } of records) {
-      await store.notify(notice({ id, uniqueId: `EnrollCertAction-${id}`, messageId }));
+    for (const make of [action, () => notice({ messageId })]) {
+      for (const { id } of records) {
+        await store.notify(Object.assign(make(), { id, uniqueId: `EnrollCertAction-${id}` }));
+      }
+      await store.periodic();
+      expect((await ids()).sort()).toEqual(['copied to the system', 'lost']);
     }
-    await store.periodic();
-    expect(await ids()).toEqual(['for lost']);
   });
 
   it('withdraws what is said about the renewal of a certificate once that is over, but for a success', async () => {

@@ -5,8 +5,8 @@ import { type HksCert, HksCertManager } from '../../server/records/hks-cert-mana
 import type { StoredNotice } from './notice-cache';
 
 /**
- * Finds the notices that ask the user for a certificate's renewal or recovery, or to wait for a certificate, although
- * that is over: a backup was restored, say, or another computer was faster.
+ * Finds the notices that ask the user to get, renew or recover a certificate, or to wait for it, although that is over:
+ * a backup was restored, say, or another computer was faster.
  */
 export async function findSettled(stored: readonly StoredNotice[]): Promise<StoredNotice[]> {
   const open = stored.filter(isOpen);
@@ -16,7 +16,7 @@ export async function findSettled(stored: readonly StoredNotice[]): Promise<Stor
     const end = uniqueId.indexOf('-');
     const [name, id] = [uniqueId.slice(0, end), uniqueId.slice(end + 1)];
     if (name === ActionType.EnrollCertAction) {
-      return records.some((record) => record.certProfileId === id && isInUse(record) && hasKey(record));
+      return records.some((record) => record.certProfileId === id && isInUse(record) && isOnToken(record));
     }
     const record = records.find((each) => each.id === id);
     if (!record) return false;
@@ -24,11 +24,14 @@ export async function findSettled(stored: readonly StoredNotice[]): Promise<Stor
   });
 }
 
-/** The notice of a success bears the same name. */
-function isOpen({ uniqueId = '', titleId, messageId }: StoredNotice): boolean {
-  const isAboutCertificate = /^(RecoverKeyAction|RenewCertAction)-/.test(uniqueId);
-  const isSuccess = titleId.startsWith('notice.title.auto-');
-  return (isAboutCertificate && !isSuccess) || messageId === 'notice.msg.auto-enroll-waits-for-approval';
+function isOpen({ uniqueId = '', titleId, messageId, actionName }: StoredNotice): boolean {
+  // The notice of a success bears the same name.
+  if (titleId.startsWith('notice.title.auto-')) return false;
+  return (
+    /^(RecoverKeyAction|RenewCertAction)-/.test(uniqueId) ||
+    actionName === ActionType.EnrollCertAction ||
+    messageId === 'notice.msg.auto-enroll-waits-for-approval'
+  );
 }
 
 const isInUse = ({ status, isRenewed }: HksCert) => status === CertStatus.VALID && !isRenewed;
@@ -38,5 +41,8 @@ const find = ({ thumbprintSha256 }: HksCert) =>
 
 /** A certificate may be here without its key. */
 const hasKey = (record: HksCert) => Boolean(find(record)?.publicKeyId);
+
+/** The system's store also has copies of certificates whose keys lie, or have lain, elsewhere. */
+const isOnToken = (record: HksCert) => hasKey(record) && find(record)?.keyStoreType !== 'Platform';
 
 const isDeleted = (record: HksCert) => !find(record) && deletedCerts.has(record.thumbprintSha256);
