@@ -55,9 +55,9 @@ export class Hand {
     await this.order({ order: 'restartTaskbar' });
   }
 
-  /** Waits until the window with this title lies above all others. */
-  async seeAbove(title: string): Promise<void> {
-    await this.see(({ above }) => above.includes(title) || undefined);
+  /** Waits until the windows with these titles lie above all others. */
+  async seeAbove(...titles: string[]): Promise<void> {
+    await this.see(({ above }) => `${above}` === `${titles}` || undefined);
   }
 
   /** Waits for the tray icon, clicks on it, and goes on from there. */

@@ -155,10 +155,13 @@ describe('a user whose Windows speaks German', () => {
   it('sees the PIN window above the browser that waits for it', async () => {
     const client = await LocalApiClient.open(`http://localhost:${ports}`);
     await client.run('logout', { tokenId, userType: UserType.USER });
-    const login = client.run('login', { tokenId, userType: UserType.USER });
-    await windows.standIns.hand.seeAbove('Token Logon');
-    await (await findPage(germanPages['pin-pad'].label['enter-pin'])).close();
-    expect(await login.catch(() => ({ success: false }))).toMatchObject({ success: false });
+    // The first window may still be open when another token asks for its PIN.
+    for (const windowsAbove of [['Token Logon'], ['Token Logon', 'Token Logon']]) {
+      const login = client.run('login', { tokenId, userType: UserType.USER });
+      await windows.standIns.hand.seeAbove(...windowsAbove);
+      await (await findPage(germanPages['pin-pad'].label['enter-pin'])).close();
+      expect(await login.catch(() => ({ success: false }))).toMatchObject({ success: false });
+    }
   });
 
   it('ends the program with the last entry of the menu behind the tray icon, and its notices with it', async () => {

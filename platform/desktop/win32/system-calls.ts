@@ -60,6 +60,7 @@ export const FindWindowEx = user32.func(
 export const GetWindowThreadProcessId = user32.func(
   'uint32_t GetWindowThreadProcessId(void *window, _Out_ uint32_t *processId)',
 );
+export const GetWindowLong = user32.func('int32_t GetWindowLongW(void *window, int index)');
 export const SetWindowPos = user32.func(
   'bool SetWindowPos(void *window, intptr_t after, int x, int y, int width, int height, uint32_t flags)',
 );
