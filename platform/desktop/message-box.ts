@@ -76,15 +76,20 @@ export class MessageBoxes {
   }
 
   private async fill(page: Page, box: Box, opened: Partial<OpenBox>): Promise<number> {
-    // The empty page may still be on its way, and would wipe the box away.
-    await page.goto('data:text/html,<!doctype html><meta charset="utf-8">');
-    const [height, left, top] = await page.evaluate(draw, box, WIDTH);
     const session = await page.createCDPSession();
+    // Escape would stop what loads, and count as the answer to a box that nobody has seen.
+    await session.send('Input.setIgnoreInputEvents', { ignore: true });
+    // The empty page may still be on its way, and would wipe the box away.
+    const load = () => page.goto('data:text/html,<!doctype html><meta charset="utf-8">');
+    // A key that was pressed just before can still stop it once.
+    await load().catch(load);
+    const [height, left, top] = await page.evaluate(draw, box, WIDTH);
     const { windowId } = await session.send('Browser.getWindowForTarget');
     // A maximised window ignores its size.
     await session.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'normal' } });
     const bounds = { left, top, width: WIDTH, height };
     await session.send('Browser.setWindowBounds', { windowId, bounds });
+    await session.send('Input.setIgnoreInputEvents', { ignore: false });
     opened.raise = () => raise(page, session);
     await opened.raise();
     return page.evaluate(() => (globalThis as unknown as { pressed: Promise<number> }).pressed);

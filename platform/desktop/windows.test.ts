@@ -523,6 +523,15 @@ describe('a message box', () => {
     expect(await closed).toBe(1);
   });
 
+  it('opens although somebody presses Escape meanwhile, and takes that for an answer only then', async () => {
+    log.debug.mockClear();
+    const keyboard = new Keyboard();
+    const timer = setInterval(() => keyboard.press('Escape'), 2);
+    onTestFinished(() => clearInterval(timer));
+    expect(await desktop.showMessageBox(question)).toBe(1);
+    expect(log.debug).not.toHaveBeenCalledWith(expect.stringContaining('A message box has ended'));
+  });
+
   it('closes by itself when nobody answers in time', async () => {
     expect(await desktop.showMessageBox({ ...question, limitMs: 1 })).toBe(-1);
     expect(await client!.pages()).toEqual([]);
