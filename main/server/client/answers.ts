@@ -18,7 +18,7 @@ export function toRecord<T extends object>(answer: unknown, ...needed: (keyof T 
 export function toList<T extends object>(answer: unknown, ...needed: (keyof T & string)[]): T[] {
   if (!answer) return [];
   if (!Array.isArray(answer)) throw new Error('The web service has not answered with a list');
-  const items = withoutNulls(answer) as unknown[];
+  const items = dropNulls(answer) as unknown[];
   const records = items.map((item) => toRecord<T>(item, ...needed)).filter((record) => record !== undefined);
   if (records.length < items.length) {
     log.error(`toList():Left out ${items.length - records.length} malformed records of ${items.length}`);
@@ -26,9 +26,13 @@ export function toList<T extends object>(answer: unknown, ...needed: (keyof T & 
   return records;
 }
 
-function withoutNulls(value: unknown): unknown {
-  if (Array.isArray(value)) return value.filter((item) => item !== null).map(withoutNulls);
+/** Changes the records themselves: to copy thousands would hold everybody up. */
+function dropNulls(value: unknown): unknown {
+  if (Array.isArray(value)) return value.filter((item) => item !== null).map(dropNulls);
   if (!isRecord(value)) return value;
-  const members = Object.entries(value).filter(([, member]) => member !== null);
-  return Object.fromEntries(members.map(([name, member]) => [name, withoutNulls(member)]));
+  for (const [name, member] of Object.entries(value)) {
+    if (member === null) delete value[name];
+    else if (typeof member === 'object') value[name] = dropNulls(member);
+  }
+  return value;
 }
