@@ -209,6 +209,7 @@ it('The last try of a PIN belongs to windows that the user opens himself, and th
   window.close();
   expect(await logins[0]).toEqual({ success: false, error: lastTry });
   expect((await logins[1])!.success).toBe(false);
+  expect(await ask({ kind: 'schedule' })).toEqual({ success: false, error: lastTry });
 
   const own = ask({ kind: 'user' });
   type(await nextWindow(), PIN);

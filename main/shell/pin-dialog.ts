@@ -92,7 +92,7 @@ export class PINDialog {
     assertSameCard(token);
     // Since the token was loaded, wrong PINs may have locked it.
     this.token.update();
-    if (caller.kind === 'schedule' && this.isLocked) throw new Error(this.lockedText);
+    if (caller.kind === 'schedule' && (this.isLocked || this.isSpared)) throw new Error(this.lockedText);
     const { label, manufacturerID } = this.token;
     if (PINDialog.info?.caller === caller) {
       this.infoMsg = PINDialog.info.text;
@@ -180,11 +180,11 @@ export class PINDialog {
   }
 
   /**
-   * A page can have the window opened while the user writes, and each word would count as a PIN. So the last try belongs
-   * to windows that he opens himself.
+   * A page or a check can have the window opened while the user writes, and each word would count as a PIN. So the last
+   * try belongs to windows that he opens himself.
    */
   private get isSpared(): boolean {
-    return this.caller.kind === 'client' && !this.isLocked && (this.pinFlags & CKF.USER_PIN_FINAL_TRY) !== 0;
+    return this.caller.kind !== 'user' && !this.isLocked && (this.pinFlags & CKF.USER_PIN_FINAL_TRY) !== 0;
   }
 
   /** Says what helps, where the program can do it. */
