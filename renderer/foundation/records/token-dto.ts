@@ -6,6 +6,9 @@ import * as algorithms from './token-algorithms';
 /** PKCS#11: the user's PIN is still the one that the token came with, or has expired. */
 const CKF_USER_PIN_TO_BE_CHANGED = 0x80000;
 
+/** Some cards have no serial number. */
+const numberOf = ({ serialNumber, label }: TokenRecord['tokenInfo']) => serialNumber || label;
+
 /** A token as the screens work with it. */
 export class TokenDto extends recordClass<TokenRecord>() {
   /**
@@ -17,9 +20,8 @@ export class TokenDto extends recordClass<TokenRecord>() {
     const alike = tokens.filter(
       (each) =>
         each.keyStoreId === keyStoreId &&
-        (removable ? each.tokenInfo.serialNumber === tokenInfo.serialNumber : each.id === id),
+        (removable ? numberOf(each.tokenInfo) === numberOf(tokenInfo) : each.id === id),
     );
-    // Some cards have no serial number.
     return alike.find((each) => each.id === id) ?? alike[0];
   }
 

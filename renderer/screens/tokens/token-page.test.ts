@@ -348,6 +348,19 @@ it('shows the token that is chosen after a dialog of another one', async () => {
   await window.expectTexts(NAMES, 'Alice on card');
 });
 
+it('closes a dialog when the user goes on to another token', async () => {
+  await open(unlocked, '.table-page', [card]);
+  await press('Work card', '.kit-nav');
+  await window.expectTexts('h1', 'Work card');
+  await openMenu();
+  await press('PIN management');
+  await press('Reset PIN', '.ant-dropdown-menu-submenu-popup');
+  await page.waitForSelector('.hkw-modal');
+  await page.goBack();
+  await window.expectTexts('h1', unlocked.tokenInfo.label);
+  expect(await page.$('.hkw-modal')).toBeNull();
+});
+
 it.each([
   {
     name: 'a program has the window load anew',
@@ -416,12 +429,23 @@ describe('while its page is open, a token', () => {
   });
   const update = { type: 'Token', event: 'Update', tokens: [] };
 
-  it('that is pulled out leads back to the dashboard, another one does not', async () => {
-    await open(card);
-    await window.tell('TokenManager', plugged('removed', 'Other card'));
+  it.each([
+    { name: 'of the same name', own: card.tokenInfo, other: { serialNumber: 'another' } },
+    {
+      name: 'without a number',
+      own: { ...card.tokenInfo, serialNumber: '' },
+      other: { serialNumber: '', label: 'Other card' },
+    },
+  ])('that is pulled out leads back to the dashboard, another one $name does not', async ({ own, other }) => {
+    const token = { ...card, tokenInfo: own };
+    const second = { ...card, id: 'ETOKEN-1', tokenInfo: { ...own, ...other } };
+    await open(token, '.table-page', [second]);
+    window.answers.token = { tokens: [token] };
+    await window.tell('TokenManager', plugged('removed', second.tokenInfo.label));
     await soon(() => expect(window.asked('certificate')).toHaveLength(1));
     await page.waitForSelector('.table-page');
     expect(await path()).toBe('/tokens/etoken/ETOKEN-0');
+    window.answers.token = { tokens: [second] };
     await window.tell('TokenManager', plugged('removed', 'Work card'));
     await page.waitForSelector('.dashboard');
     expect(await path()).toBe('/dashboard');
@@ -522,6 +546,7 @@ describe('while its page is open, a token', () => {
       await open(yubiKey);
       window.answers['TokenCommand GetSupportedKeyAlgo'] = { data: ['AES256'] };
       window.answers.resetpin = async () => {
+        window.answers.token = { tokens: events.length === 1 ? [] : [yubiKey] };
         await window.tell('TokenManager', update, ...events.map((event) => plugged(event, 'Work card')));
         return { managementKey: '0badc0ffee' };
       };

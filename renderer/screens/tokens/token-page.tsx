@@ -43,7 +43,7 @@ export default function Certificates({ id }: PageProps) {
   const { client, t, pushToast } = useScreenTools();
   const [shown, setShown] = useState<Shown>();
   const [dialog, setDialog] = useState<OpenDialog>();
-  const [removedId, setRemovedId] = useState('');
+  const [removed, setRemoved] = useState<TokenDto>();
   const [reloads, reload] = useReducer((count: number) => count + 1, 0);
   /** The token that is shown, or will be once its data are there. */
   const chosen = useRef<TokenDto>(undefined);
@@ -57,6 +57,8 @@ export default function Certificates({ id }: PageProps) {
     if (token && token.id !== id) return navi(`${ContextPath.TOKENS}/${token.path}/${token.id}`);
     // What is shown stays, and what is being loaded still comes.
     if (!token) return last ? undefined : navi(ContextPath.DASHBOARD);
+    // Who goes on to another token doesn't expect the dialog to act on the one before.
+    if (!last && chosen.current?.findIn(tokens) !== token) setDialog(undefined);
     chosen.current = token;
     const isLatest = beginLoad();
     const report = (error: unknown) =>
@@ -76,14 +78,15 @@ export default function Certificates({ id }: PageProps) {
   useIPCMessage(({ from, parameter }) => {
     if (from !== 'TokenManager' || !chosen.current?.isHwToken()) return;
     const { label } = chosen.current.tokenInfo;
-    const events = parameter.tokens.flatMap(({ tokenLabel, event }) => (tokenLabel === label ? event : []));
-    if (events.includes('removed')) setRemovedId(id);
-    // It can be back before the dialog has closed.
-    else if (events.includes('inserted')) setRemovedId('');
+    const isRemoved = parameter.tokens.some(
+      ({ tokenLabel, event }) => tokenLabel === label && event === 'removed',
+    );
+    if (isRemoved) setRemoved(chosen.current);
   });
   useEffect(() => {
-    if (removedId === id && !dialog) navi(ContextPath.DASHBOARD);
-  }, [removedId, id, dialog, navi]);
+    // Another card can have the same label, and this one can be back before the dialog has closed.
+    if (removed?.id === id && !dialog && !removed.findIn(tokens)) navi(ContextPath.DASHBOARD);
+  }, [removed, id, dialog, tokens, navi]);
 
   return (
     <>
