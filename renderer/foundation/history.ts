@@ -14,7 +14,9 @@ export const windowHistory: NavigationHistory = {
   push(path) {
     const { pathname, search } = new URL(path, window.location.href);
     if (!findRoute(pathname)) return;
-    window.history.pushState(null, '', pathname + search);
+    // A place without a page leads on to the next one, so nobody gets past it with "Back".
+    const change = findRoute(window.location.pathname) ? 'pushState' : 'replaceState';
+    window.history[change](null, '', pathname + search);
     window.dispatchEvent(new PopStateEvent(CHANGED));
   },
 };

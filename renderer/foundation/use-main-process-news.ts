@@ -110,7 +110,7 @@ export function useMainProcessNews({
 /** It then shows the same page again. */
 async function reloadWindow(): Promise<void> {
   await untilDialogsClose();
-  window.location.assign(`/?${new URLSearchParams({ page: getContextPath() })}`);
+  window.location.replace(`/?${new URLSearchParams({ page: getContextPath() })}`);
 }
 
 function signInText(useCase: string | undefined): string {

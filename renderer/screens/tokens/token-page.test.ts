@@ -398,6 +398,18 @@ describe('"Back" from the dashboard', () => {
     await goBackTo('Work card');
   });
 
+  it('leads to the token also when the window has loaded anew', async () => {
+    await open(card);
+    await press('Dashboard', '.kit-nav');
+    await page.waitForSelector('.dashboard');
+    window.requests.length = 0;
+    await window.tell('AppContext', { type: 'Window', event: 'Reload' });
+    await soon(() => expect(window.asked('Window FinishLoad')).toHaveLength(1));
+    await page.waitForSelector('.dashboard');
+    await page.goBack();
+    await window.expectTexts('h1', 'Work card');
+  });
+
   it('stays there when the token is gone', async () => {
     await open(card);
     window.answers.token = { tokens: [] };
