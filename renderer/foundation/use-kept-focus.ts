@@ -2,10 +2,11 @@ import { useEffect, useRef } from 'react';
 
 const CONTROLS = ':is(button, a[href], input, [role=link])';
 const nameOf = (control: Element) => control.ariaLabel || control.textContent;
+const lineOf = (control: Element) => control.closest('[role=row]')?.textContent;
 
 /**
  * For a page or a list whose controls can go while one of them has the keyboard, with the row of a table for instance:
- * the one of the same name in the same row gets it then, once nothing is loading any more.
+ * the one of the same name in its row gets it then, or in the one that has taken its place, once nothing is loading.
  */
 export function useKeptFocus(isLoading = false): void {
   const place = useRef<{ control: Element; region: Element; name: string; row: number }>(undefined);
@@ -25,10 +26,12 @@ export function useKeptFocus(isLoading = false): void {
     if (isLoading || !place.current || place.current.control.isConnected) return;
     // In an open dialog, or wherever the user has gone meanwhile.
     if (document.activeElement !== document.body) return;
-    const { region, name, row } = place.current;
+    const { control: last, region, name, row } = place.current;
     const controls = [...region.querySelectorAll<HTMLElement>(CONTROLS)];
     const alike = controls.filter((control) => nameOf(control) === name);
+    const line = lineOf(last);
+    const same = line && alike.find((control) => lineOf(control) === line);
     // The row can have been the last one, or the only one. Who reads elsewhere on the page by now goes on there.
-    (alike[row] ?? alike.at(-1) ?? controls[0])?.focus({ preventScroll: true });
+    (same || (alike[row] ?? alike.at(-1) ?? controls[0]))?.focus({ preventScroll: true });
   });
 }

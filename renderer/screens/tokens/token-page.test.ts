@@ -524,6 +524,15 @@ describe('while its page is open, a token', () => {
     await page.evaluate(() => localStorage.clear());
   });
 
+  it('that loses a certificate leaves the keyboard at the one where it was', async () => {
+    await open(unlocked);
+    await page.focus('.tableRow:nth-child(2) .kit-actions button');
+    window.answers.certificate = { certificates: exampleCertificates.slice(1) };
+    await window.tell('TokenManager', update);
+    await window.expectTexts(NAMES, 'Alice Example (old)', 'Halvern Example CA');
+    await window.expectTexts('.tableRow:has(:focus) .cert-cn .cut-text', 'Alice Example (old)');
+  });
+
   it('that is exchanged for another card stays the one that an open dialog speaks of', async () => {
     await open(card);
     await chooseInRow('Alice on card', 'Delete');
