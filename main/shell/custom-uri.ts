@@ -24,6 +24,8 @@ export async function customUriCall(urlStr: string): Promise<void> {
   // "hvkeyward://signin" names its route as the host, "hvkeyward:/oauth2/callback" as the path.
   const route = (url.host + url.pathname).replace(/^\/|\/$/g, '');
   log.debug(`customUriCall():route=${route}`);
+  // The others work with tokens, which aren't there yet while the program starts.
+  if (route !== 'dashboard') await context.waitForActivate();
   if (route === 'signin' || route === 'oauth2/callback') {
     await AuthMgmtService.getInstance().processUrl(route, url);
   }

@@ -26,6 +26,7 @@ const desktop = new RecordingDesktop();
 desktop.dock = new RecordingDock();
 useDesktop(desktop);
 connectNoticeStore();
+AppContext.getInstance().activated = true;
 
 const store = NotifyManager.getInstance();
 const context = AppContext.getInstance();

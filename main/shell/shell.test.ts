@@ -19,6 +19,7 @@ import { Logger } from '../core/logger';
 import { type CmdResponse, ShellExec } from '../core/shell-exec';
 import { dispatcherPort, LOCAL_PORTS, listen } from '../localapi/server/ports';
 import { ProfileManager } from '../server/records/profile-manager';
+import { AuthMgmtService } from '../server/sign-in/auth-mgmt-service';
 import { DeviceToken } from '../token/kinds/device-token';
 import { TokenManager } from '../token/token-manager';
 import { AppContext } from './app-context';
@@ -191,6 +192,16 @@ describe('The running program', () => {
     expect([desktop.boxes.length, desktop.windows.length]).toEqual([boxes, windows]);
     expect(lines.join('\n')).toContain('hvkeyward:/unknown');
     expect(lines.join('\n')).not.toContain('c0de-4711');
+  });
+
+  it('follows a link to sign in only once the tokens are there', async () => {
+    const follow = vi.spyOn(AuthMgmtService.getInstance(), 'processUrl').mockResolvedValueOnce();
+    context().activated = false;
+    const opening = Promise.all(desktop.emit('open-url', 'hvkeyward://signin?type=sso'));
+    expect(follow).not.toHaveBeenCalled();
+    context().activated = true;
+    await opening;
+    expect(follow).toHaveBeenCalledOnce();
   });
 
   it('speaks the language chosen in its menu, and tells the windows', async () => {

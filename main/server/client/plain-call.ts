@@ -1,5 +1,6 @@
 import { isRecord } from '../../../common/is-record';
 import type { TextKey } from '../../../common/text-key';
+import { currentCaller } from '../../core/caller';
 import { Logger } from '../../core/logger';
 import { type FetchResponse, NetworkManager } from '../../core/net/network-manager';
 import { t } from '../../locales';
@@ -45,6 +46,7 @@ async function fetchResult(request: ApiRequest): Promise<{ status: number; resul
       maxBytes: MAX_ANSWER_BYTES,
       redirects: 'secured',
       isForData: true,
+      signal: currentCaller().stop,
     });
     return { status: response.status, result: parseBody(response) };
   } catch (error) {

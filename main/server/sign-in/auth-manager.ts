@@ -1,5 +1,6 @@
 import { IPCMessage } from '../../../common/ipc-message';
 import type { Result } from '../../../common/result';
+import { goOn } from '../../core/caller';
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
 import { t } from '../../locales';
@@ -19,6 +20,8 @@ const prepareKey = () =>
 export class AuthManager {
   private static instance: AuthManager | undefined;
   private pending: OAuth2Authenticator | undefined;
+  /** The latest that has succeeded. */
+  private finished: OAuth2Authenticator | undefined;
 
   static getInstance(): AuthManager {
     AuthManager.instance ??= new AuthManager();
@@ -33,14 +36,17 @@ export class AuthManager {
     await this.pending?.openPage();
   }
 
-  /** Takes the place of a sign-in that still waits. The answer has a `url` when the browser didn't open. */
-  async signin(parameter: SignInParameter): Promise<SignInStart> {
+  /**
+   * Takes the place of a sign-in that still waits. The answer has a `url` when the browser didn't open.
+   * @param stop ends the wait for hosts that don't answer
+   */
+  async signin(parameter: SignInParameter, stop?: AbortSignal): Promise<SignInStart> {
     if (await isRejected(parameter.useCase)) return alreadySignedIn();
     let authenticator: OAuth2Authenticator;
     let start: SignInStart;
     try {
       authenticator = new OAuth2Authenticator(parameter);
-      start = await authenticator.signin();
+      start = await goOn({ stop }, () => authenticator.signin());
     } catch (error) {
       return { success: false, error: Misc.getErrMsg(error) };
     }
@@ -55,15 +61,20 @@ export class AuthManager {
     return { success: true, error, url };
   }
 
-  async callback(url: URL): Promise<Result> {
+  /** Without a `useCase`, the answer had come before: people click twice in the browser. */
+  async callback(url: URL): Promise<Result & { useCase?: UseCase }> {
     const { pending } = this;
-    if (await isRejected(pending?.parameter.useCase)) return alreadySignedIn();
+    if (await isRejected(pending?.parameter.useCase)) {
+      return this.finished?.isAnsweredBy(url) ? { success: true, error: '' } : alreadySignedIn();
+    }
     if (!pending) return { success: false, error: t('error.auth.authenticator-not-found') };
     // Any page can send an answer. One that doesn't belong to the sign-in must not end it either.
     if (!pending.isAnsweredBy(url)) return { success: false, error: t('error.auth.state-mismatch') };
     signInHooks.setOverlay(true);
     try {
-      return await pending.callback(url);
+      const result = await pending.callback(url);
+      if (result.success) this.finished = pending;
+      return { ...result, useCase: pending.parameter.useCase ?? 'NEW' };
     } catch (error) {
       return { success: false, error: Misc.getErrMsg(error) };
     } finally {

@@ -1,6 +1,7 @@
 import type { Configuration, CustomFetch, ServerMetadata } from 'openid-client';
 import { OAuth2InitType } from '../../../common/device-setting';
 import type { OAuth2Config } from '../../../common/web-service';
+import { currentCaller } from '../../core/caller';
 import { Misc } from '../../core/misc';
 import { NetworkManager } from '../../core/net/network-manager';
 import { t } from '../../locales';
@@ -117,6 +118,7 @@ function toFetch(settings: OAuth2Config): CustomFetch {
       // Code and verifier are for the token endpoint alone.
       redirects: asksForTokens ? 'none' : undefined,
       isForData: true,
+      signal: currentCaller().stop,
     });
     const { status } = response;
     const type = response.headers['content-type'] ?? '';

@@ -52,6 +52,23 @@ it('starts the sign-in once, also after two clicks, and keeps what was typed whe
   ]);
 });
 
+it('lets a corrected host take the place of one that does not answer', async () => {
+  const answers = new Map<unknown, () => void>();
+  window.answers.signin = ({ hostUrl }) =>
+    new Promise<object>((resolve, reject) =>
+      answers.set(hostUrl, () =>
+        hostUrl === 'https://wrong.example' ? reject(new Error('Late')) : resolve({}),
+      ),
+    );
+  for (const host of ['https://wrong.example', 'https://right.example']) {
+    await type('host', host);
+    await page.click(SUBMIT);
+    await soon(() => expect([...answers.keys()]).toContain(host));
+  }
+  for (const answer of answers.values()) answer();
+  await window.expectTexts('.toast', 'Opening default browser to sign in...');
+});
+
 it('shows what the administrator has set, for reading only', async () => {
   const signIn = [{ hostUrl: 'https://a.example', accountId: 'a1', description: 'Use your badge.' }];
   await window.tell('ConfigManager', {

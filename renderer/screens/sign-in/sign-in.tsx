@@ -1,9 +1,9 @@
-import { useContext, useState } from 'react';
+import { useContext, useRef, useState } from 'react';
 import { SystemType } from '../../../common/enums';
 import { SIGN_IN_HOST } from '../../../common/sign-in-host';
 import { AppContext } from '../../foundation/app-context';
+import type { Toast } from '../../foundation/toast-context';
 import { useScreenTools } from '../../foundation/use-screen-tools';
-import { useSingleRun } from '../../foundation/use-single-run';
 import { Form, FormGroup, Input, SubmitButton } from '../../kit';
 
 /** Starts a sign-in, which goes on in the browser. Its end brings the window to the dashboard. */
@@ -24,15 +24,22 @@ export default function SignIn() {
   };
   const checkAccount = () => (account.trim() === '' ? t('sign-in.acct-id-required') : '');
 
-  const submit = useSingleRun(async () => {
+  /** What was sent and isn't answered yet. The same again starts nothing, a correction takes its place. */
+  const sent = useRef<{ host: string; account: string }>(undefined);
+  const submit = async () => {
+    if (sent.current?.host === host && sent.current.account === account) return;
+    const start = { host, account };
+    sent.current = start;
+    const tell = (toast: Toast) => sent.current === start && pushToast(toast);
     try {
       const { url } = await client.signin('sso', host.trim(), SystemType.HVNEXUS, account.trim());
       // With an address, the main process itself shows that the browser didn't open.
-      if (!url) pushToast({ type: 'Success', message: t('sign-in.default-signin'), isPassing: true });
+      if (!url) tell({ type: 'Success', message: t('sign-in.default-signin'), isPassing: true });
     } catch (error) {
-      pushToast({ type: 'Error', message: error });
+      tell({ type: 'Error', message: error });
     }
-  });
+    if (sent.current === start) sent.current = undefined;
+  };
 
   return (
     <>
