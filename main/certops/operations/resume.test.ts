@@ -223,3 +223,17 @@ it("lets the user's own request go before those that a check has yet to send", a
   );
   expect(world.state.enrollments.map(({ certProfileId }) => certProfileId).indexOf(own)).toBe(1);
 });
+
+it('gets one certificate for who enrolls by hand while a check has yet to come to the same profile', async () => {
+  world.overrides = [{ path: '/api/v1/cert/issuance', delayMs: 200 }];
+  await withPolicy(BY_HAND, { autoEnroll: true }, async () => {
+    const checking = check();
+    await vi.waitFor(() => expect(world.state.enrollments).toHaveLength(1), { timeout: 30_000 });
+    expect(issued()).toEqual([]);
+    const { id: profileId } = profileNamed(BY_HAND);
+    const parameter = { operation: 'enroll', profileId, tokenId: token.id, nvp: new Map() };
+    expect(await service.enroll(parameter)).toMatchObject({ success: true });
+    await checking;
+  });
+  expect(arrivals()).toEqual([true]);
+});

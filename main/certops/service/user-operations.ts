@@ -98,14 +98,14 @@ async function run(
   parameter: OperationParameter,
 ): Promise<OperationReply> {
   const { tokenId, profileId, hksCertId, nvp, tncAccepted } = parameter;
-  let result: CertOpsResult;
+  let begin: () => Promise<CertOpsResult>;
   let settled: string[];
   if (type === 'enroll') {
     if (!tokenId) return failed('Invalid Request (parameter.tokenId is empty)');
     if (!nvp) return failed('');
     log.debug(`run():inputs = ${[...nvp.keys()].join(', ')}`);
     const choice = { tokenId, profileId: profileId!, nvp, tncAccepted: tncAccepted === true };
-    result = await takeTurn(() => registry.enroll(choice));
+    begin = () => registry.enroll(choice);
     settled = [uniqueActionId(ActionType.EnrollCertAction, profileId!)];
   } else {
     if (!tokenId || !profileId || !hksCertId) {
@@ -116,17 +116,22 @@ async function run(
     const wanted = records.find(({ id }) => id === hksCertId);
     // Who asks for it wants it here after all, also when it comes later.
     if (wanted) deletedCerts.remove(wanted.thumbprintSha256);
-    result = await takeTurn(() => registry[type](choice));
+    begin = () => registry[type](choice);
     // Once the certificate is here, nobody needs to recover it either.
     settled = [ActionType.RenewCertAction, ActionType.RecoverKeyAction].map((action) =>
       uniqueActionId(action, hksCertId),
     );
   }
-  if (result.success || isWaitingForApproval(result)) {
-    for (const uniqueId of settled) {
-      settle(uniqueId);
-      notices.removeUnique(uniqueId);
+  const result = await takeTurn(async () => {
+    const ended = await begin();
+    // Still in its turn: whoever is next looks whether he is still needed.
+    if (ended.success || isWaitingForApproval(ended)) {
+      for (const uniqueId of settled) {
+        settle(uniqueId);
+        notices.removeUnique(uniqueId);
+      }
     }
-  }
+    return ended;
+  });
   return { success: result.success, error: result.error, result };
 }
