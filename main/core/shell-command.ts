@@ -26,8 +26,10 @@ function quoteForPowerShell(word: string): string {
 /**
  * Everything stays between double quotes, also where the word holds some, so that "&", "|" and their like
  * never act. A percent sign would still start a variable: the empty substring of `cd` behind it prevents that.
+ * A plain word goes without: a script finds the quotes in "%1", and compares it with the bare word.
  */
 function quoteForCmd(word: string): string {
+  if (/^[\w.-]+$/.test(word)) return word;
   const text = word.replace(/(\\*)("|$)/g, (_, slashes: string, quote: string) =>
     quote ? `${slashes}${slashes}""` : slashes + slashes,
   );

@@ -284,8 +284,9 @@ describe('on Windows', () => {
   it.each([
     {
       name: 'cmd for a command',
-      run: (shell: ShellExec) => shell.runCmd('dir', { args: ['a "b" & %X%', 'c\\'] }),
-      line: 'cmd /D /C "chcp 65001 > nul && mode con:cols=9999 lines=9999 && dir "a ""b"" & %%cd:~,%X%%cd:~,%" "c\\\\""',
+      run: (shell: ShellExec) =>
+        shell.runCmd('dir', { args: ['getErrorMsg', 'de-DE', 'a "b" & %X%', 'c\\'] }),
+      line: 'cmd /D /C "chcp 65001 > nul && mode con:cols=9999 lines=9999 && dir getErrorMsg de-DE "a ""b"" & %%cd:~,%X%%cd:~,%" "c\\\\""',
     },
     {
       name: 'PowerShell for a script',
