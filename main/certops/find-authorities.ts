@@ -5,7 +5,8 @@ const log = Logger.getLogger('CertMgmtService');
 
 /**
  * Those of `all` that somebody has `chosen` to go along with the certificate, each by its SHA-256 thumbprint. A serial
- * number does too, among the certificate's own issuers: each authority counts its own.
+ * number does too, among the certificate's own issuers: each authority counts its own, so the same number again means
+ * the next one.
  */
 export function findAuthorities(
   certificate: Certificate,
@@ -14,11 +15,13 @@ export function findAuthorities(
 ): Certificate[] {
   const authorities = all.filter(({ isCA }) => isCA);
   const issuers = findIssuers(certificate, authorities);
+  const taken = new Set<string>();
   return chosen.flatMap((name) => {
     const found =
       authorities.find(({ thumbprintSha256 }) => thumbprintSha256 === name) ??
-      issuers.find(({ serial }) => serial === name);
-    if (!found) log.warn(`findAuthorities():Not Found CA(${name})`);
+      issuers.find(({ serial, thumbprintSha256 }) => serial === name && !taken.has(thumbprintSha256));
+    if (found) taken.add(found.thumbprintSha256);
+    else log.warn(`findAuthorities():Not Found CA(${name})`);
     return found ?? [];
   });
 }

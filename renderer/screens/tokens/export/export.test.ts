@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { describe, expect, it } from 'vitest';
+import { CertStatus } from '../../../../common/enums';
 import { exampleCertificates } from '../../../../testbed/harness/example-state';
 import { type Identity, issue } from '../../../../testbed/world/certificates';
 import { CertDto } from '../../../foundation/records/cert-dto';
@@ -46,6 +47,24 @@ describe('the issuers of a certificate', () => {
   const office = cert('Office', 'Root');
   const alice = cert('Alice', 'Office');
   const [east, west] = [cert('East', 'West'), cert('West', 'East')];
+
+  it('include a renewed authority, not the former one of the same name', () => {
+    const withKeys = (record: CertDto, own: string, issuer: string, status = CertStatus.VALID) =>
+      Object.assign(record, {
+        pem: `${record.pem} with ${own} ${status}`,
+        status,
+        extensions: [
+          { name: 'AuthorityKeyIdentifier', keyIdentifier: issuer },
+          { name: 'SubjectKeyIdentifier', hexValue: `0402${own}` },
+        ],
+      });
+    const user = withKeys(cert('Alice', 'Office', false), 'a1a1', '0ff2');
+    const former = withKeys(cert('Office', 'Root'), '0ff1', 'cafe');
+    const expired = withKeys(cert('Office', 'Root'), '0ff2', 'cafe', CertStatus.EXPIRED);
+    const renewed = withKeys(cert('Office', 'Root'), '0ff2', 'cafe');
+    expect(findIssuers(user, [former, expired, renewed, root])).toEqual([renewed, root]);
+    expect(findIssuers(user, [former, expired, root])).toEqual([expired, root]);
+  });
 
   it.each([
     {
