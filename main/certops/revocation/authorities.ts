@@ -4,11 +4,13 @@ import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
 import { startSlices } from '../../core/slices';
 import { isCA, isSelfSigned } from '../../pki/certificate-traits';
+import { openMessage } from '../../pki/cms-structures';
 import { decodeCertificate } from '../../pki/decode-certificate';
 import { id_AuthorityInfoAccess } from '../../pki/extension-oids';
 import { GeneralNameType } from '../../pki/general-name';
 import { decodePEM } from '../../pki/pem';
 import { download } from './download';
+import { parseCertificate } from './parse-certificate';
 import { verifySignature } from './signature';
 
 /** The authorities above a certificate. Whoever answers at an address is believed only what signatures prove. */
@@ -34,22 +36,36 @@ export function issuerAddresses(certificate: pkijs.Certificate): string[] {
 
 /** Asks the certificate's own addresses, one after the other. */
 export async function fetchIssuer(certificate: pkijs.Certificate): Promise<pkijs.Certificate | undefined> {
+  const pause = startSlices();
   for (const url of issuerAddresses(certificate)) {
-    const issuer = await fetchCertificate(url);
-    if (issuer && isIssuedBy(certificate, issuer)) return issuer;
-    if (issuer) log.warn(`fetchIssuer():The certificate at ${url} is not that of the issuer`);
+    for (const der of await fetchCertificates(url)) {
+      await pause();
+      const issuer = parseCertificate(der);
+      if (issuer && isIssuedBy(certificate, issuer)) return issuer;
+    }
+    log.warn(`fetchIssuer():No certificate of the issuer at ${url}`);
   }
   return undefined;
 }
 
-async function fetchCertificate(url: string): Promise<pkijs.Certificate | undefined> {
+/** In DER. */
+async function fetchCertificates(url: string): Promise<Uint8Array<ArrayBuffer>[]> {
   try {
     const { data, body } = await download({ url });
-    const [pem] = decodePEM(body, 'CERTIFICATE');
-    return decodeCertificate(pem ?? new Uint8Array(data));
+    const [file = new Uint8Array(data)] = decodePEM(body, 'CERTIFICATE|PKCS7');
+    return splitBundle(file);
   } catch (error) {
-    log.warn(`fetchCertificate():No certificate at ${url}: ${Misc.getErrMsg(error)}`);
-    return undefined;
+    log.warn(`fetchCertificates():Nothing at ${url}: ${Misc.getErrMsg(error)}`);
+    return [];
+  }
+}
+
+/** Authorities give one certificate, or a bundle with those that others have issued to them (RFC 5280, 4.2.2.1). */
+function splitBundle(file: Uint8Array<ArrayBuffer>): Uint8Array<ArrayBuffer>[] {
+  try {
+    return openMessage(file).certificates ?? [];
+  } catch {
+    return [file];
   }
 }
 

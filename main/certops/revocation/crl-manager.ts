@@ -54,9 +54,12 @@ export class CRLManager extends Manager {
       if (issuerAddresses(certificate).length === 0) return failed('CRL', 'crl.missingAiaExtension');
       const issuer = await fetchIssuer(certificate);
       if (!issuer) return failed('CRL', 'crl.issuerUnavailable');
-      for (const { distributionPoint = [] } of distributionPoints) {
-        const verdict = await this.lookUp(cert, issuer, distributionPoint);
-        if (verdict) return verdict;
+      for (const { distributionPoint: point = [] } of distributionPoints) {
+        // Beside it, many authorities name their directory.
+        for (const { value: url } of point.filter(isWebAddress)) {
+          const verdict = await this.lookUp(cert, issuer, url, point);
+          if (verdict) return verdict;
+        }
       }
       return failed('CRL', 'crl.invalidResponse');
     } catch (error) {
@@ -65,15 +68,13 @@ export class CRLManager extends Manager {
     }
   }
 
-  /** Nothing when the list at the point can't tell. */
+  /** Nothing when the list at this address of the point can't tell. */
   private async lookUp(
     { serial, isCA }: CheckedCertificate,
     issuer: pkijs.Certificate,
+    url: string,
     point: readonly GeneralName[],
   ): Promise<RevocationResult | undefined> {
-    const [name] = point;
-    if (name?.type !== GeneralNameType.URI || !name.value.startsWith('http')) return undefined;
-    const url = name.value;
     try {
       const kept = this.getKept(url);
       const isKept = kept !== undefined && isSignedByIssuer(kept, issuer);
@@ -111,6 +112,9 @@ export class CRLManager extends Manager {
     this.cache.save();
   }
 }
+
+const isWebAddress = ({ type, value }: GeneralName) =>
+  type === GeneralNameType.URI && /^https?:/i.test(value);
 
 async function fetchCRL(url: string): Promise<Crl | undefined> {
   const { status, data } = await download({ url });

@@ -5,10 +5,10 @@ import { decodeCertificate } from '../../pki/decode-certificate';
 
 const log = Logger.getLogger('Revocation');
 
-/** From the base64 of its DER. */
-export function parseCertificate(base64: string): pkijs.Certificate | undefined {
+/** From its DER, or the base64 of that. */
+export function parseCertificate(der: Uint8Array | string): pkijs.Certificate | undefined {
   try {
-    return decodeCertificate(Misc.base64ToUint8Array(base64));
+    return decodeCertificate(typeof der === 'string' ? Misc.base64ToUint8Array(der) : der);
   } catch (error) {
     log.warn(`parseCertificate():${Misc.getErrMsg(error)}`);
     return undefined;

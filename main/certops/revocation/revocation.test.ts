@@ -5,10 +5,12 @@ import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } 
 import { OpensslAuthority } from '../../../testbed/harness/openssl-authority';
 import { BaseCache } from '../../core/cache';
 import { Certificate } from '../../pki/certificate';
+import { PKCS7 } from '../../pki/pkcs7';
 import { isIssuedBy } from './authorities';
 import { CRLManager } from './crl-manager';
 import forged from './forged-issuer.fixture.json';
 import { OCSPManager } from './ocsp-manager';
+import { parseCertificate } from './parse-certificate';
 
 const HOUR_MS = 3_600_000;
 
@@ -44,6 +46,11 @@ beforeAll(async () => {
     onlyIssuer: [`authorityInfoAccess = caIssuers;${at}/ca`],
     noIssuer: [`crlDistributionPoints = ${at}/list`],
     twoLists: [access(), `crlDistributionPoints = URI:ldap://127.0.0.1/x, ${at}/none, ${at}/list`],
+    mixedPoint: [
+      `authorityInfoAccess = caIssuers;URI:ldap:///cn=x, caIssuers;${at}/ca`,
+      'crlDistributionPoints = mixed',
+    ],
+    mixed: [`fullname = URI:ldap:///cn=x, ${at}/none, ${at}/list`],
     otherList: ['issuingDistributionPoint = critical, @otherPoint'],
     otherPoint: [`fullname = ${at}/other`],
     thisList: ['issuingDistributionPoint = critical, @thisPoint'],
@@ -56,7 +63,8 @@ beforeAll(async () => {
   authority = new OpensslAuthority('Issuer', sections, root);
   stranger = new OpensslAuthority('Issuer');
   for (const name of ['good', 'revoked', 'hold', 'late']) issue(name, 'leaf');
-  for (const name of ['plainAccess', 'onlyIssuer', 'noIssuer', 'twoLists', 'plain']) issue(name, name);
+  for (const name of ['plainAccess', 'onlyIssuer', 'noIssuer', 'twoLists', 'mixedPoint', 'plain'])
+    issue(name, name);
   authority.revoke('revoked');
   authority.revoke('hold', 'certificateHold');
   for (const each of [authority, root, stranger]) each.issue('responder', 'responder');
@@ -125,6 +133,16 @@ describe('a responder', () => {
     ],
   ])('is believed: %s', async (_, changes) => {
     Object.assign(site, changes());
+    expect(await ask('good')).toMatchObject({ result: 'good' });
+  });
+
+  it('is believed when the issuer stands in a bundle, beside others and damaged ones', async () => {
+    const others = [stranger, root, authority].map(({ certificate }) => certificate.toString('base64'));
+    const bundle = Buffer.from(PKCS7.generate(others), 'base64');
+    const version = bundle.indexOf(stranger.certificate) + 8;
+    bundle.fill(0xff, version, version + 4);
+    expect(parseCertificate(bundle.subarray(version - 8))).toBeUndefined();
+    site.ca = () => bundle;
     expect(await ask('good')).toMatchObject({ result: 'good' });
   });
 
@@ -224,10 +242,13 @@ describe('a revocation list', () => {
     expect(await lookUp('good')).toEqual(INVALID);
   });
 
-  it('is taken from the next address when the first has none', async () => {
-    expect(await lookUp('twoLists')).toMatchObject({ result: 'good' });
-    expect(calls.slice(-2)).toEqual(['none', 'list']);
-  });
+  it.each(['twoLists', 'mixedPoint'])(
+    'is taken from the next address when the first has none: %s',
+    async (name) => {
+      expect(await lookUp(name)).toMatchObject({ result: 'good' });
+      expect(calls.slice(-2)).toEqual(['none', 'list']);
+    },
+  );
 
   it("isn't believed when a stranger has signed it, and doesn't stay", async () => {
     site.list = () => stranger.revocationList();
