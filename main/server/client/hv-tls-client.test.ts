@@ -4,6 +4,7 @@ import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { defaultSession } from '../../../platform/network';
 import { goOn } from '../../core/caller';
 import { libraryFolder } from '../../core/library-paths';
+import { IpCache } from '../../core/net/ip-cache';
 import { type CmdResponse, ShellExec } from '../../core/shell-exec';
 import { watchLog } from '../../token/log.fixture';
 import { HvTlsClient, type TlsClientOptions } from './hv-tls-client';
@@ -37,13 +38,7 @@ it('hands everything to the program as it is, and the body in a file that only t
   const folder = libraryFolder();
   expect(runCmd).toHaveBeenLastCalledWith(
     [
-      ...[
-        `${folder}/hvtlsclient`,
-        '--host',
-        'localhost',
-        '--ip',
-        expect.stringMatching(/^(127\.0\.0\.1|::1)$/),
-      ],
+      ...[`${folder}/hvtlsclient`, '--host', 'localhost', '--ip', 'localhost'],
       ...['--token', 'Device keys', '--cid', 'ab12', '--pin', 'a pin', '--port', '8', '--chain', '/ca.pem'],
       ...['--verbose', '--timeout', '9', '--httpsProxyHost', 'proxy.example', '--httpsProxyPort', '8443'],
       ...['--proxyAuthReq', '--proxyUserName', 'ann', '--proxyPassword', 'a "b"'],
@@ -97,11 +92,14 @@ it('names neither proxy nor key nor limits that there are none of', async () => 
   expect(command.slice(3)).toEqual(['--ip', expect.any(String), '--path', '/', '--method', 'GET']);
 });
 
-it('leaves a name that only the proxy knows to the proxy', async () => {
+it('leaves names to the proxy, and asks no name server, which may be silent', async () => {
   runCmd.mockResolvedValueOnce(respond('200', '[]'));
   const host = 'no.such.name.invalid';
   const proxy = { type: 'HTTP', server: 'proxy', port: '8080' } as const;
+  const lookup = vi.spyOn(IpCache, 'get');
+  onTestFinished(() => lookup.mockRestore());
   await new HvTlsClient({ host, proxy }).get('/', headers);
+  expect(lookup).not.toHaveBeenCalled();
   expect(runCmd.mock.lastCall![0].slice(1, 5)).toEqual(['--host', host, '--ip', host]);
   await expect(new HvTlsClient({ host }).get('/', headers)).rejects.toThrow('ENOTFOUND');
 });

@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { setTimeout as delay, setImmediate as nextTurn } from 'node:timers/promises';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { currentCaller } from '../../core/caller';
 import { maskSecrets, secretArguments } from '../../core/command-mask';
 import { ContextUtils } from '../../core/context-utils';
@@ -19,8 +19,6 @@ const log = Logger.getLogger('HvTlsClient');
 const FILE_NAME_WIN = 'hvtlsclient.exe';
 const FILE_NAME_MAC = 'hvtlsclient';
 const OPENSSL_CNF = 'openssl.cnf';
-/** For the address of a host that only a proxy has to find. */
-const LOOKUP_PATIENCE_MS = 1000;
 
 export type Headers = ReadonlyMap<string, string>;
 
@@ -135,12 +133,9 @@ export class HvTlsClient {
   }
 }
 
-/** Behind a company's proxy often the proxy alone knows the names outside. It gets the name in any case. */
+/** A proxy gets the name, which often it alone knows: the company's name servers may say nothing for a long time. */
 async function findAddress(host: string, proxy: ResolvedProxy | undefined): Promise<string> {
-  const address = IpCache.get(host);
-  if (!proxy || proxy.type === 'DIRECT') return address;
-  const late = delay(LOOKUP_PATIENCE_MS, host, { ref: false });
-  return Promise.race([address.catch(() => host), late]);
+  return proxy && proxy.type !== 'DIRECT' ? host : IpCache.get(host);
 }
 
 function option(name: string, value: string | number | undefined): string[] {
