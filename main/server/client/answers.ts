@@ -1,5 +1,6 @@
 import { isRecord } from '../../../common/is-record';
 import { Logger } from '../../core/logger';
+import { t } from '../../locales';
 
 const log = Logger.getLogger('hkwWebClient');
 
@@ -17,7 +18,10 @@ export function toRecord<T extends object>(answer: unknown, ...needed: (keyof T 
  */
 export function toList<T extends object>(answer: unknown, ...needed: (keyof T & string)[]): T[] {
   if (!answer) return [];
-  if (!Array.isArray(answer)) throw new Error('The web service has not answered with a list');
+  if (!Array.isArray(answer)) {
+    log.error('toList():The answer is no list');
+    throw new Error(t('error.hkw-web.resp-no-body'));
+  }
   const items = dropNulls(answer) as unknown[];
   const records = items.map((item) => toRecord<T>(item, ...needed)).filter((record) => record !== undefined);
   if (records.length < items.length) {

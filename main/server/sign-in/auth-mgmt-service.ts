@@ -39,7 +39,9 @@ export class AuthMgmtService extends Service {
     this.starting = new AbortController();
     const { signal } = this.starting;
     return this.run(async () => {
-      if (!originOf(parameter.hostUrl)) throw new Error(t('error.auth.invalid-url.host-url-required'));
+      const { hostUrl } = parameter;
+      if (!hostUrl) throw new Error(t('error.auth.invalid-url.host-url-required'));
+      if (!originOf(hostUrl)) throw new Error(t('error.net-error.invalid-address'));
       const start = await AuthManager.getInstance().signin(parameter, signal);
       if (start.success) return start;
       if (signal.aborted) return { success: true, error: '' };

@@ -2,9 +2,12 @@ import type { Configuration, CustomFetch, ServerMetadata } from 'openid-client';
 import { OAuth2InitType } from '../../../common/device-setting';
 import type { OAuth2Config } from '../../../common/web-service';
 import { currentCaller } from '../../core/caller';
+import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
 import { NetworkManager } from '../../core/net/network-manager';
 import { t } from '../../locales';
+
+const log = Logger.getLogger('IdentityProvider');
 
 const TIMEOUT_SEC = 30;
 const MAX_ANSWER_BYTES = 1024 * 1024;
@@ -141,5 +144,9 @@ function explain(error: Error & { code?: string; error?: string; error_descripti
   if (error.error === 'access_denied') throw new Error(t('error.login-operation-canceled'));
   if (error.error) throw new Error(error.error);
   if (error.cause instanceof SyntaxError) throw new Error(t('error.hkw-web.resp-not-json'));
-  throw new Error(Misc.getErrMsg(error.cause instanceof Error ? error.cause : error));
+  const reason = Misc.getErrMsg(error.cause instanceof Error ? error.cause : error);
+  // Everything else is an error of our own, such as one of the network.
+  if (!error.code?.startsWith('OAUTH_')) throw new Error(reason);
+  log.error(`explain():${error.message}: ${reason}`);
+  throw new Error(t('error.auth.unexpected-answer'));
 }

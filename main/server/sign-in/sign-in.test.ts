@@ -161,6 +161,11 @@ describe('Signing in', () => {
       error: /^only HTTP/,
     },
     {
+      name: 'the provider describes itself as another one',
+      prepare: () => configure({ useDiscovery: true, issuer: '/idp/' }),
+      error: /^The sign-in service has not answered as expected/,
+    },
+    {
       name: 'the web service is down',
       prepare: () => (world.overrides = [{ path: '/api', status: 503 }]),
       error: /service/i,
@@ -258,7 +263,7 @@ describe('Signing in', () => {
       IdentityProvider.find({ ...settings, authorizationEndpoint: 'https://provider.example/' }, false).then(
         (provider) => provider.redeem(new URL('hvkeyward:/oauth2/callback?code=x&state=s'), 's'),
       ),
-    ).rejects.toThrow(/only requests to HTTPS/);
+    ).rejects.toThrow(/^The sign-in service has not answered as expected/);
   });
 
   it('sends no code on to where the provider points', async () => {
@@ -306,8 +311,11 @@ describe('A link that asks to sign in', () => {
   it.each([
     { query: { type: 'token' }, error: "only 'sso' supported" },
     { query: { type: 'sso', accountId: 'a' }, error: "'hostUrl' required" },
-    { query: { type: 'sso', hostUrl: 'https://', accountId: 'a' }, error: "'hostUrl' required" },
-    { query: { type: 'sso', hostUrl: 'keyward.example:443', accountId: 'a' }, error: "'hostUrl' required" },
+    { query: { type: 'sso', hostUrl: 'https://', accountId: 'a' }, error: 'must begin with https://' },
+    {
+      query: { type: 'sso', hostUrl: 'keyward.example:443', accountId: 'a' },
+      error: 'must begin with https://',
+    },
     { query: { type: 'sso', hostUrl: 'https://a.example' }, error: "'accountId' or 'domain'" },
     {
       query: { type: 'sso', hostUrl: 'https://a.example', accountId: 'a', systemType: 'other' },
