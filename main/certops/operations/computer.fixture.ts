@@ -6,6 +6,7 @@ import { initializeToken, loadToken, PIN, typePins } from '../../../testbed/harn
 import type { RunningWorld } from '../../../testbed/world';
 import { issue, toDer } from '../../../testbed/world/certificates';
 import type { Profile } from '../../../testbed/world/state';
+import type { Override } from '../../../testbed/world/world';
 import { registerActions } from '../../automation/actions';
 import { ActionFactory } from '../../automation/actions/action-factory';
 import { connectNotices } from '../../core/notices';
@@ -74,6 +75,12 @@ export async function logIn(): Promise<void> {
   await token.loginByPinPad('test');
   await registry.load();
 }
+
+/** The web service issues the certificate, and then nothing more is heard of it. */
+export const LOST_ANSWER: Override[] = [
+  { path: '/api/v1/cert/issuance', isCut: true },
+  { path: '/api/v1/cert', method: 'GET', isDown: true },
+];
 
 export const profileNamed = (name: string) => world.state.profiles.find((profile) => profile.name === name)!;
 

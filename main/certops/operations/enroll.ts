@@ -17,6 +17,7 @@ import { announceKeychain, generateRequest } from './key-request';
 import { order } from './order';
 import { runPostActions } from './post-actions';
 import { reportIn } from './report-in';
+import { forgetRequest, keepRequest, takeUpRequest } from './sent-requests';
 import { stayLoggedIn } from './stay-logged-in';
 import { isWithoutTerms, TERMS_NOT_ACCEPTED } from './terms';
 
@@ -61,10 +62,19 @@ async function run(registry: CertManager, choice: EnrollChoice, result: CertOpsR
     await announceKeychain('enroll', { profname: profile.name });
   }
   const arrival = await stayLoggedIn(token, async () => {
-    const request = await generateRequest(token, profile, key, profileId, certRequestInfo);
+    const contents = [key, certRequestInfo, [...nvp]];
+    const request =
+      (await takeUpRequest(token, profile, contents)) ??
+      (await generateRequest(token, profile, key, profileId, certRequestInfo));
     const requestorEmail = profile.policy.requireRequestorEmail ? nvp.get(REQUESTOR_EMAIL) : undefined;
     const issued = await order(result, profile, request, {
-      request: (csr) => client.cert.enroll({ profileId, csr, nvp, requestorEmail, tncAccepted }),
+      client,
+      request: async (csr) => {
+        if (request.answer) return request.answer;
+        const answer = await client.cert.enroll({ profileId, csr, nvp, requestorEmail, tncAccepted });
+        if (answer) keepRequest(profile, request, answer.id, contents);
+        return answer;
+      },
       issue: (enrollmentId) => client.cert.issue({ enrollmentId }),
     });
     // Somebody has to approve it first.
@@ -73,6 +83,7 @@ async function run(registry: CertManager, choice: EnrollChoice, result: CertOpsR
     return { issued, isSynced: await importIssued(registry, token, profile, result, issued) };
   });
   if (!arrival) return;
+  forgetRequest(result.enrollmentId);
   const certificate = await findArrived(registry, token, result, arrival.issued.thumbprintSha256);
   result.postActionResponse = await runPostActions(certificate, result, profile, arrival.isSynced);
   result.success = true;

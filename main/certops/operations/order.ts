@@ -1,12 +1,13 @@
 import type { CertOpsResult } from '../../../common/cert-ops-result';
-import type { CertProfileRecord } from '../../../common/cert-profile';
+import type { CertProfileRecord, HksCertRecord } from '../../../common/cert-profile';
 import { EnrollStatus } from '../../../common/enums';
 import type { EnrollAnswer, IssuedCertificate } from '../../../common/web-service';
+import { goOn } from '../../core/caller';
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
 import { csr2pem } from '../../pki/pem';
+import type { HkwWebClient } from '../../server/client/hkw-web-client';
 import { RefusalError } from '../../server/client/refusal-error';
-import { HksCertManager } from '../../server/records/hks-cert-manager';
 import { beginRecovery } from './begun-recoveries';
 import type { KeyRequest } from './key-request';
 
@@ -14,6 +15,7 @@ const log = Logger.getLogger('CertOpsBase');
 
 /** The two calls that bring a certificate. */
 interface Calls {
+  client: HkwWebClient;
   /** @param csr in PEM form */
   request(csr: string): Promise<EnrollAnswer | undefined>;
   issue(enrollmentId: string): Promise<IssuedCertificate | undefined>;
@@ -27,47 +29,77 @@ export async function order(
   result: CertOpsResult,
   { policy }: CertProfileRecord,
   { token, csr, discard }: KeyRequest,
-  { request, issue }: Calls,
+  { client, request, issue }: Calls,
 ): Promise<IssuedCertificate | undefined> {
   result.csr = csr;
+  const accept = (issued: IssuedCertificate) => {
+    result.certType = issued.certType;
+    result.certBody = issued.cert;
+    return issued;
+  };
   try {
     const enrollment = await request(csr2pem(csr));
     if (!enrollment) throw new Error('Error during enrollment');
     result.enrollmentId = enrollment.id;
     result.status = enrollment.status;
-    if (enrollment.status !== EnrollStatus.READY) {
+    if (!OPEN.includes(enrollment.status)) {
       if (ENDED.includes(enrollment.status)) await discard();
       return undefined;
     }
     // Its key comes with it: here is none to which the certificate could still come.
     if (policy.keyEscrowed && policy.hkwRecover?.enable) beginRecovery(token, enrollment.id);
-    const issued = await issue(enrollment.id);
+    const issued = enrollment.status === EnrollStatus.READY ? await issue(enrollment.id) : undefined;
     if (!issued) throw new Error('Error during pickup certificate');
-    result.certType = issued.certType;
-    result.certBody = issued.cert;
-    return issued;
+    return accept(issued);
   } catch (error) {
     const isRefused = error instanceof RefusalError && !GATEWAY_FAILURES.includes(error.status);
+    const { enrollmentId } = result;
+    const record = enrollmentId ? await findRecord(client, enrollmentId) : undefined;
+    const issued = record && (await fetchIssued(client, policy, record));
+    if (issued) return accept(issued);
     // Without an answer to the request nobody fetches the certificate, but somebody may approve it.
-    const isLost = result.enrollmentId
-      ? isRefused && !(await isIssued(result.enrollmentId))
+    const isLost = enrollmentId
+      ? isRefused && record === undefined
       : isRefused || policy.manualApproval !== true;
     if (isLost) await discard();
     throw error;
   }
 }
 
+const OPEN: readonly string[] = [EnrollStatus.READY, EnrollStatus.ISSUED];
 const ENDED: readonly string[] = [EnrollStatus.REJECTED, EnrollStatus.EXPIRED, EnrollStatus.DELETED];
 
 /** Whoever stands before the web service has given up waiting, and it may still be at work. */
 const GATEWAY_FAILURES = ['502', '503', '504'];
 
-/** True also when nobody can tell. */
-async function isIssued(enrollmentId: string): Promise<boolean> {
+/** The user has waited for the first answer already. */
+const PATIENCE_MS = 8_000;
+
+/** What the web service has issued, although the answer got lost. Null when nobody can tell. */
+async function findRecord(
+  { cert }: HkwWebClient,
+  enrollmentId: string,
+): Promise<HksCertRecord | undefined | null> {
   try {
-    return (await HksCertManager.getInstance().getCertByEnrollId(enrollmentId, false, true)) !== undefined;
+    const stop = AbortSignal.timeout(PATIENCE_MS);
+    const records = await goOn({ stop }, () => cert.getAll({ enrollmentId }));
+    return records.find((record) => record.enrollmentId === enrollmentId);
   } catch (error) {
-    log.warn(`isIssued():${Misc.getErrMsg(error)}`);
-    return true;
+    log.warn(`findRecord():${Misc.getErrMsg(error)}`);
+    return null;
   }
+}
+
+/** Nothing when it has to wait for the next check. */
+async function fetchIssued(
+  client: HkwWebClient,
+  { keyEscrowed, hkwRecover }: CertProfileRecord['policy'],
+  { id: certId, cert, thumbprintSha256 }: HksCertRecord,
+): Promise<IssuedCertificate | undefined> {
+  if (!keyEscrowed) return cert ? { certType: 'X509', cert, thumbprintSha256 } : undefined;
+  if (!hkwRecover?.enable) return undefined;
+  return client.cert.recover({ certId }).catch((error) => {
+    log.warn(`fetchIssued():${Misc.getErrMsg(error)}`);
+    return undefined;
+  });
 }

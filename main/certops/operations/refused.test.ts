@@ -1,5 +1,6 @@
 import { describe, expect, it, vi } from 'vitest';
 import { PIN, typePins } from '../../../testbed/harness/tokens';
+import { decide } from '../../../testbed/world/control';
 import type { Override } from '../../../testbed/world/world';
 import { checkLoginSessions } from '../../token/polling';
 import { TokenManager } from '../../token/token-manager';
@@ -81,5 +82,21 @@ describe('The new key of a request', () => {
       expect(await enroll('Elliptic curve')).toMatchObject({ success: false });
     });
     expect((await keys()) - before).toBe(isLeft ? 2 : 0);
+  });
+
+  it.each<{ name: string; overrides: Override[]; manualApproval?: boolean }>([
+    { name: 'got no certificate', overrides: [{ path: '/api/v1/cert/issuance', status: 503 }] },
+    { name: 'was rejected', overrides: [], manualApproval: true },
+  ])('that $name makes room for the next one', async ({ overrides, manualApproval = false }) => {
+    await logIn();
+    const before = await keys();
+    await withPolicy('Elliptic curve', { manualApproval }, async () => {
+      for (let tries = 0; tries < 3; tries++) {
+        world.overrides = overrides;
+        const { success, enrollmentId } = await enroll('Elliptic curve');
+        expect([success, (await keys()) - before]).toEqual([false, 2]);
+        if (manualApproval) await decide(world, enrollmentId, 'REJECTED');
+      }
+    });
   });
 });

@@ -61,15 +61,20 @@ export function renew(registry: CertManager, choice: RepeatChoice): Promise<Cert
           return generateRequest(token, profile, key, hksCertId);
         };
         const request = (await findApproved(token, profile, sent)) ?? (await orderKey());
+        const { csr, keyId } = request;
         const issued = await order(result, profile, request, {
-          request: async (csr) =>
-            request.answer ?? client.cert.enrollForRenewal({ certId: hksCertId, csr, tncAccepted }),
+          client,
+          request: async (pem) => {
+            if (request.answer) return request.answer;
+            const answer = await client.cert.enrollForRenewal({ certId: hksCertId, csr: pem, tncAccepted });
+            // Whatever keeps its certificate away, the next try goes on with it.
+            if (answer) keepProof(hksCertId, token, proof, { csr, keyId, enrollmentId: answer.id });
+            return answer;
+          },
           issue: (enrollmentId) => client.cert.renew({ enrollmentId, ...proof }),
         });
         if (!issued) {
           if (!isWaiting(result.status)) throw new Error('Enrollment status is not in READY state');
-          const { csr, keyId } = request;
-          keepProof(hksCertId, token, proof, { csr, keyId, enrollmentId: result.enrollmentId });
           return undefined;
         }
         return { issued, isSynced: await importIssued(registry, token, profile, result, issued) };

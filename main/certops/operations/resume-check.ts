@@ -43,7 +43,15 @@ export async function resumeMissing(
   return found;
 }
 
-function isMissing({ status, isRenewed, hkwCert, cert, notAfter, thumbprintSha256 }: HksCert): boolean {
+/** Its key may be here. */
+export function isMissing({
+  status,
+  isRenewed,
+  hkwCert,
+  cert,
+  notAfter,
+  thumbprintSha256,
+}: HksCert): boolean {
   const isInUse = status === CertStatus.VALID && !isRenewed && notAfter > new Date();
   return isInUse && Boolean(cert) && !hkwCert && !deletedCerts.has(thumbprintSha256);
 }

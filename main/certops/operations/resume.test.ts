@@ -14,6 +14,7 @@ import { offerLost } from '../service/lost-certs';
 import {
   enroll,
   holdings,
+  LOST_ANSWER,
   logIn,
   noticesAbout,
   plugIn,
@@ -49,7 +50,7 @@ afterEach(() => {
 
 /** The connection breaks once the web service has issued the certificate. */
 async function loseAnswer(): Promise<void> {
-  world.overrides = [{ path: '/api/v1/cert/issuance', isCut: true }];
+  world.overrides = LOST_ANSWER;
   expect(await enroll(BY_HAND)).toMatchObject({ success: false });
   world.overrides = [];
   expect(arrivals()).toEqual([false]);
@@ -73,7 +74,7 @@ it.each<{ step: string; cut: () => unknown }>([
   },
   {
     step: 'after the certificate is issued',
-    cut: () => (world.overrides = [{ path: '/api/v1/cert/issuance', isCut: true }]),
+    cut: () => (world.overrides = LOST_ANSWER),
   },
   { step: 'during the import', cut: isFull },
 ])('an enrollment that ends $step brings one certificate with the next check', async ({ cut }) => {
@@ -90,6 +91,45 @@ it.each<{ step: string; cut: () => unknown }>([
   expect(noticesOf(name)).toEqual([ARRIVED]);
   const choice = { tokenId: token.id, profileId: profileNamed(name).id, hksCertId: records[0]!.id };
   expect(await registry.renew(choice)).toMatchObject({ success: true, error: '' });
+});
+
+describe('A certificate whose issuance has lost its answer', () => {
+  it.each(['Elliptic curve', 'Email encryption'])(
+    'comes all the same from "%s", also when renewed',
+    async (name) => {
+      world.overrides = [
+        { path: '/api/v1/cert/issuance', isCut: true },
+        { path: '/api/v1/cert/renewal-enrollment' },
+        { path: '/api/v1/cert/renewal', isCut: true },
+      ];
+      expect(await enroll(name)).toMatchObject({ success: true, error: '' });
+      const { id: hksCertId, certProfileId: profileId } = world.state.certificates[0]!.record;
+      const renewed = await registry.renew({ tokenId: token.id, profileId, hksCertId });
+      expect(renewed).toMatchObject({ success: true, error: '' });
+      const thumbprints = world.state.certificates.map(({ record }) => record.thumbprintSha256);
+      expect(thumbprints.map((each) => holdings().get(each))).toEqual([true, true]);
+    },
+  );
+
+  it('is the one that comes when the user tries again', async () => {
+    await loseAnswer();
+    expect(await enroll(BY_HAND)).toMatchObject({ success: true, error: '' });
+    expect(arrivals()).toEqual([true]);
+    // Who wants another one after that gets it.
+    expect(await enroll(BY_HAND)).toMatchObject({ success: true, error: '' });
+    expect(arrivals()).toEqual([true, true]);
+  });
+
+  it('is not waited for when the web service says nothing more', async () => {
+    world.overrides = [
+      { path: '/api/v1/cert/issuance', isCut: true },
+      { path: '/api/v1/cert', method: 'GET', delayMs: 600_000 },
+    ];
+    vi.spyOn(AbortSignal, 'timeout').mockReturnValue(AbortSignal.abort());
+    const before = world.calls.length;
+    expect(await enroll(BY_HAND)).toMatchObject({ success: false });
+    expect(world.calls.slice(before).at(-1)?.path).toBe('/api/v1/cert/issuance');
+  });
 });
 
 describe('A certificate that was issued comes with the next check', () => {
@@ -143,7 +183,7 @@ describe('A certificate that was issued comes with the next check', () => {
       const hksCertId = issued().at(-1)!.id;
       return registry.renew({ tokenId: token.id, profileId: profileNamed(BY_HAND).id, hksCertId });
     };
-    world.overrides = [{ path: '/api/v1/cert/renewal', method: 'POST', isCut: true }];
+    world.overrides = [{ path: '/api/v1/cert/renewal', method: 'POST', isCut: true }, ...LOST_ANSWER];
     // The request for it is a call of its own, whose path begins in the same way.
     world.overrides.unshift({ path: '/api/v1/cert/renewal-enrollment', delayMs: 1 });
     expect(await renew()).toMatchObject({ success: false });

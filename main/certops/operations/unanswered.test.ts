@@ -17,6 +17,7 @@ import { TokenManager } from '../../token/token-manager';
 import { CertMgmtService } from '../cert-mgmt-service';
 import {
   enroll,
+  LOST_ANSWER,
   logIn,
   noticesAbout,
   plugIn,
@@ -115,7 +116,7 @@ it.each([
     name: 'one that was issued before',
     async prepare() {
       await card.login(UserType.USER, PIN);
-      world.overrides = [{ path: '/api/v1/cert/issuance', isCut: true }];
+      world.overrides = LOST_ANSWER;
       expect(await enroll('Sign-in', card.id)).toMatchObject({ success: false, status: 'READY' });
       world.overrides = [];
       await card.logout(UserType.USER);

@@ -14,7 +14,16 @@ import type { BaseToken } from '../../token/base-token';
 import { makeKeyFiles, PASSWORD, writePkcs12 } from '../../token/ops/import.fixture';
 import { tokenHooks } from '../../token/token-hooks';
 import { CertMgmtService } from '../cert-mgmt-service';
-import { enroll, plugIn, posted, registry, signInOnce, withPolicy, world } from './computer.fixture';
+import {
+  enroll,
+  LOST_ANSWER,
+  plugIn,
+  posted,
+  registry,
+  signInOnce,
+  withPolicy,
+  world,
+} from './computer.fixture';
 import { KeyPlace } from './key-place';
 
 vi.setConfig({ testTimeout: 180_000 });
@@ -104,7 +113,7 @@ describe('What the program does by itself', () => {
     await withPolicy(OTHER, other, async () => {
       expect(await enroll(OTHER, yubiKey.id)).toMatchObject({ error: '' });
     });
-    world.overrides = [{ path: '/api/v1/cert/issuance', isCut: true }];
+    world.overrides = LOST_ANSWER;
     expect(await enroll(HARDWARE, yubiKey.id)).toMatchObject({ success: false });
     world.overrides = [];
     await withPolicy(HARDWARE, other, checkEnrollments);

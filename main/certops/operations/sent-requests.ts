@@ -1,0 +1,94 @@
+import { createHash } from 'node:crypto';
+import { isWaiting } from '../../../common/cert-ops-result';
+import type { CertProfileRecord } from '../../../common/cert-profile';
+import { EnrollStatus } from '../../../common/enums';
+import { BaseCache } from '../../core/cache';
+import { Logger } from '../../core/logger';
+import { Misc } from '../../core/misc';
+import { HksCertManager } from '../../server/records/hks-cert-manager';
+import { HksEnrollManager } from '../../server/records/hks-enroll-manager';
+import type { BaseToken } from '../../token/base-token';
+import { KeyPlace } from './key-place';
+import { type KeyRequest, toRequest } from './key-request';
+import { isMissing } from './resume-check';
+
+const log = Logger.getLogger('CertEnrollImpl');
+
+/** A request for a new certificate that hasn't come yet. Its key waits on the token. */
+interface SentRequest {
+  enrollmentId: string;
+  profileId: string;
+  tokenHash: string;
+  csr: string;
+  keyId: string;
+  /** The key itself, on tokens with fixed places: by now another one may lie there. */
+  keyInPlace?: string;
+  /** Tells what it asks for. */
+  digest: string;
+}
+
+/** Nobody takes longer to approve one. */
+const LIFETIME_MS = 365 * 86_400_000;
+
+const sent = new BaseCache<SentRequest>('sentRequests', LIFETIME_MS);
+
+export function keepRequest(
+  profile: CertProfileRecord,
+  { token, csr, keyId }: KeyRequest,
+  enrollmentId: string,
+  contents: unknown,
+): void {
+  // Without a key of its own nothing would be left of it.
+  if (!keyId) return;
+  const keyInPlace = KeyPlace.find(token, profile)?.readKey();
+  const digest = toDigest(contents);
+  const { id: profileId } = profile;
+  sent.set(enrollmentId, { enrollmentId, profileId, tokenHash: token.hash, csr, keyId, keyInPlace, digest });
+  sent.save();
+}
+
+export function forgetRequest(enrollmentId: string): void {
+  if (!sent.get(enrollmentId)) return;
+  sent.remove(enrollmentId);
+  sent.save();
+}
+
+/**
+ * The earlier request for the same, when only its certificate has failed to come: another one would bring a second
+ * certificate. The keys of those that were refused go. Never throws.
+ */
+export async function takeUpRequest(
+  token: BaseToken,
+  profile: CertProfileRecord,
+  contents: unknown,
+): Promise<KeyRequest | undefined> {
+  const left = sent.getAll().filter((each) => each.profileId === profile.id && each.tokenHash === token.hash);
+  if (left.length === 0) return undefined;
+  let found: KeyRequest | undefined;
+  try {
+    const enrollments = await HksEnrollManager.getInstance().getAll(true);
+    const certs = await HksCertManager.getInstance().getAll(true, true);
+    for (const { enrollmentId: id, csr, keyId, keyInPlace, digest } of left) {
+      const status = enrollments.find((each) => each.id === id)?.status;
+      if (!status || isWaiting(status)) continue;
+      const request = toRequest(token, profile, csr, keyId);
+      const hasKey = request.hasKey() && KeyPlace.find(token, profile)?.readKey() === keyInPlace;
+      const isReady = status === EnrollStatus.READY;
+      const isOpen = isReady || certs.some((cert) => cert.enrollmentId === id && isMissing(cert));
+      if (hasKey && isOpen && digest === toDigest(contents)) {
+        found = { ...request, answer: { id, status } };
+        continue;
+      }
+      // Somebody has approved another one, which the user still wants.
+      if (hasKey && isReady && profile.policy.manualApproval) continue;
+      if (hasKey && status !== EnrollStatus.ISSUED) await request.discard();
+      forgetRequest(id);
+    }
+  } catch (error) {
+    log.warn(`takeUpRequest():${profile.name}: ${Misc.getErrMsg(error)}`);
+  }
+  return found;
+}
+
+const toDigest = (contents: unknown) =>
+  createHash('sha256').update(JSON.stringify(contents)).digest('base64');
