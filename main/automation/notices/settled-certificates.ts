@@ -30,7 +30,7 @@ function isOpen({ uniqueId = '', titleId, messageId, actionName }: StoredNotice)
   return (
     /^(RecoverKeyAction|RenewCertAction)-/.test(uniqueId) ||
     actionName === ActionType.EnrollCertAction ||
-    messageId === 'notice.msg.auto-enroll-waits-for-approval'
+    /-approval$/.test(messageId)
   );
 }
 

@@ -59,7 +59,10 @@ export function postReplacement(profile: CertProfileRecord, lost: HksCert): void
 /** Nobody can do more about the request until somebody has approved it. */
 export function postWaiting(matter: Matter): void {
   const title = matter.type === 'renew' ? 'action.title.renew-cert' : 'action.title.enroll-cert';
-  postNotice(matter, title, 'notice.msg.auto-enroll-waits-for-approval');
+  const { keyEscrowed, hkwRecover } = matter.profile.policy;
+  // The web service gives its key to nobody who asks later.
+  const isKept = matter.type === 'enroll' && keyEscrowed && !hkwRecover?.enable;
+  postNotice(matter, title, `notice.msg.auto-enroll-${isKept ? 'needs' : 'waits-for'}-approval`);
 }
 
 /** Another request would bring a second certificate: the next check fetches the first one. */

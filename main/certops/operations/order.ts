@@ -8,7 +8,7 @@ import { Misc } from '../../core/misc';
 import { csr2pem } from '../../pki/pem';
 import type { HkwWebClient } from '../../server/client/hkw-web-client';
 import { RefusalError } from '../../server/client/refusal-error';
-import { beginRecovery } from './begun-recoveries';
+import { beginRecovery, endRecovery } from './begun-recoveries';
 import type { KeyRequest } from './key-request';
 
 const log = Logger.getLogger('CertOpsBase');
@@ -42,12 +42,13 @@ export async function order(
     if (!enrollment) throw new Error('Error during enrollment');
     result.enrollmentId = enrollment.id;
     result.status = enrollment.status;
-    if (!OPEN.includes(enrollment.status)) {
-      if (ENDED.includes(enrollment.status)) await discard();
+    if (ENDED.includes(enrollment.status)) {
+      await discard();
       return undefined;
     }
     // Its key comes with it: here is none to which the certificate could still come.
     if (policy.keyEscrowed && policy.hkwRecover?.enable) beginRecovery(token, enrollment.id);
+    if (!OPEN.includes(enrollment.status)) return undefined;
     const issued = enrollment.status === EnrollStatus.READY ? await issue(enrollment.id) : undefined;
     if (!issued) throw new Error('Error during pickup certificate');
     return accept(issued);
@@ -61,7 +62,10 @@ export async function order(
     const isLost = enrollmentId
       ? isRefused && record === undefined
       : isRefused || policy.manualApproval !== true;
-    if (isLost) await discard();
+    if (isLost) {
+      endRecovery(result.enrollmentId);
+      await discard();
+    }
     throw error;
   }
 }

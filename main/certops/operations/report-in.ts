@@ -9,10 +9,10 @@ const log = Logger.getLogger('CertOpsBase');
 export async function reportIn(result: CertOpsResult, work: () => Promise<void>): Promise<CertOpsResult> {
   try {
     await work();
+    if (result.success) endRecovery(result.enrollmentId);
   } catch (error) {
     result.error = getErrorMessage(error);
     log.error(`${result.type}():${result.error}`);
   }
-  endRecovery(result.enrollmentId);
   return result;
 }

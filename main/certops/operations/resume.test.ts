@@ -195,6 +195,54 @@ describe('A certificate that was issued comes with the next check', () => {
   });
 });
 
+describe('A certificate whose key the web service keeps comes with the next check', () => {
+  const MAIL = 'Email encryption';
+  const issued = () => {
+    const records = world.state.certificates.map(({ record }) => record);
+    return records.filter(({ certProfileId }) => certProfileId === profileNamed(MAIL).id);
+  };
+  const arrivals = () => issued().map(({ thumbprintSha256 }) => holdings().get(thumbprintSha256) ?? false);
+
+  it('when the answers with it got lost, also that of its renewal', async () => {
+    world.overrides = LOST_ANSWER;
+    expect(await enroll(MAIL)).toMatchObject({ success: false });
+    world.overrides = [];
+    await check();
+    expect(arrivals()).toEqual([true]);
+
+    const { id: hksCertId, certProfileId: profileId } = issued()[0]!;
+    world.overrides = [
+      { path: '/api/v1/cert/renewal-enrollment' },
+      { path: '/api/v1/cert/renewal', isCut: true },
+      ...LOST_ANSWER,
+    ];
+    expect(await registry.renew({ tokenId: token.id, profileId, hksCertId })).toMatchObject({
+      success: false,
+    });
+    world.overrides = [];
+    expect(arrivals()).toEqual([true, false]);
+    await check();
+    expect(arrivals()).toEqual([true, true]);
+  });
+
+  it('when somebody has approved it', async () => {
+    await withPolicy(MAIL, { manualApproval: true }, async () => {
+      const { enrollmentId } = await enroll(MAIL);
+      await check();
+      await decide(world, enrollmentId, 'ISSUED');
+      expect(arrivals()).toEqual([false]);
+      await check();
+    });
+    expect(arrivals()).toEqual([true]);
+  });
+
+  it('only where the profile allows it: no notice promises it elsewhere', async () => {
+    const policy = { manualApproval: true, autoEnroll: true, hkwRecover: undefined };
+    await withPolicy(MAIL, policy, async () => void (await check()));
+    expect(noticesOf(MAIL)).toEqual(['notice.msg.auto-enroll-needs-approval']);
+  });
+});
+
 it('shows a certificate that has come, also when the web service can no longer be told', async () => {
   await loseAnswer();
   const { id: hksCertId, certProfileId: profileId } = issued()[0]!;

@@ -132,7 +132,7 @@ describe('the action of a notice', () => {
     {
       name: 'EnrollCertAction',
       reply: { isWaiting: true },
-      toasts: ['The request was submitted. The certificate can be fetched once somebody has approved it.'],
+      toasts: ['The request was submitted. Somebody has to approve it first.'],
     },
     { name: 'RetryJobAction', reply: {}, toasts: ['Retrying job "RenewCheck".'] },
     { name: 'RunScriptsAction', reply: {}, toasts: [] },

@@ -106,7 +106,7 @@ it('keeps everything locked until the terms are accepted, and offers them again'
 });
 
 const WAITING = { success: false, error: '', result: { success: false, status: 'PENDING', error: '' } };
-const WAITS = 'The request was submitted. The certificate can be fetched once somebody has approved it.';
+const WAITS = 'The request was submitted. Somebody has to approve it first.';
 
 it('sends a request that somebody must approve once, and another one after a change', async () => {
   window.answers.enroll = WAITING;
