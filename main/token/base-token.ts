@@ -169,6 +169,11 @@ export abstract class BaseToken extends TokenState {
     return sessions.login(this, userType, pin, load);
   }
 
+  /** Throws for a wrong PIN, and leaves nobody logged in. False when somebody is already. */
+  async provePin(userType: UserType, pin: string): Promise<boolean> {
+    return sessions.provePin(this, userType, pin);
+  }
+
   async logout(userType?: UserType): Promise<Result> {
     return sessions.logout(this, userType);
   }

@@ -22,7 +22,12 @@ const log = Logger.getLogger('TokenManager');
 
 export async function verifyPIN(manager: TokenManager, tokenId: string, pin: string): Promise<Result> {
   const token = manager.getToken(tokenId);
-  // Alone: others would work with this login, and lose it.
+  // No other work can take this login for its own and lose it. So none has to wait, nor does the check.
+  if (pin) {
+    const isRight = await token.provePin(UserType.USER, pin);
+    return isRight ? succeeded() : failed(t('error.token-already-logged-in'));
+  }
+  // The PIN window logs in for everybody.
   return token.withLock(async () => {
     const result = await token.login(UserType.USER, pin);
     if (!result.success) return result;

@@ -7,7 +7,6 @@ import { Misc } from '../../core/misc';
 import type { CmdResponse } from '../../core/shell-exec';
 import { t } from '../../locales';
 import type { Certificate } from '../../pki/certificate';
-import { provePin } from '../ops/login';
 import { yubiKeyObjectId } from '../ops/yubikey-slots';
 import { failed } from '../outcome';
 import { TokenKind } from './token-kind';
@@ -47,20 +46,21 @@ export class YubiKey extends TokenKind {
   }
 
   override async login(userType: UserType, pin: string, load = true): Promise<Result> {
-    const { minPinLen, maxPinLen } = this.tokenInfo;
-    if (pin && !pins.isWithin(pin, minPinLen, maxPinLen)) {
-      // As the device would say it, without costing a try.
-      throw Object.assign(new Error('CKR_PIN_INCORRECT'), { name: 'Pkcs11Error' });
-    }
+    if (pin) this.assertLength(pin);
     // Between a key's start and its use nobody else may talk to the device.
     const needsChuid = Misc.isWin() && pin && userType !== UserType.CONTEXT_SPECIFIC;
     // The tool gets only a PIN that is right: a wrong one would cost a second try. And it comes before the login, which
     // it could end.
-    if (needsChuid && (await provePin(this, userType, pin))) {
+    if (needsChuid && (await this.provePin(userType, pin))) {
       const { success, error } = await this.setChuid(pin);
       if (!success) log.warn(`login():The CHUID stays as it is, error = ${error}`);
     }
     return super.login(userType, pin, load);
+  }
+
+  override async provePin(userType: UserType, pin: string): Promise<boolean> {
+    this.assertLength(pin);
+    return super.provePin(userType, pin);
   }
 
   /** Always that of the user. */
@@ -164,5 +164,12 @@ export class YubiKey extends TokenKind {
 
   async isChuidSetOnToken(): Promise<boolean> {
     return pivTool.isChuidSetOnToken(this);
+  }
+
+  /** As the device would say it, without costing a try. */
+  private assertLength(pin: string): void {
+    const { minPinLen, maxPinLen } = this.tokenInfo;
+    if (pins.isWithin(pin, minPinLen, maxPinLen)) return;
+    throw Object.assign(new Error('CKR_PIN_INCORRECT'), { name: 'Pkcs11Error' });
   }
 }

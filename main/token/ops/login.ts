@@ -126,7 +126,6 @@ async function authenticate(crypto: Crypto, userType: UserType, pin: string): Pr
   if (crypto.isLoginRequired && !crypto.isLoggedIn) throw new Error(t('error.token-logon-failed'));
 }
 
-/** Throws for a wrong PIN, and leaves nobody logged in. False when somebody is already. */
 export function provePin(token: BaseToken, userType: UserType, pin: string): Promise<boolean> {
   return withLoginTurn(token, async () => {
     const { crypto, loginUser } = token;
