@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { createServer, type RequestListener, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -40,8 +41,8 @@ it.each<{ name: string; answer: RequestListener; error?: string }>([
     },
   },
   {
-    name: 'is a hotel with its log-in page',
-    answer: (_, response) => void response.setHeader('Content-Type', 'text/html').end('<html>'),
+    name: 'is a hotel with its long log-in page',
+    answer: (_, response) => void response.end(`<html>${' '.repeat(100_000)}`),
     error: 'net::ERR_INVALID_RESPONSE',
   },
   {
@@ -52,6 +53,15 @@ it.each<{ name: string; answer: RequestListener; error?: string }>([
 ])('gives up a server that $name', async ({ answer, error = 'net::ERR_TIMED_OUT' }) => {
   const client = await clientOf(answer);
   await expect(client.check()).rejects.toThrow(error);
+});
+
+it('takes feed and installer from a server that calls everything a page', async () => {
+  const feed = { version: '2.0.0', file: 'installer.pkg', sha512: createHash('sha512').digest('hex') };
+  const client = await clientOf(({ url }, response) => {
+    response.setHeader('Content-Type', 'text/html').end(url === '/latest.json' ? JSON.stringify(feed) : '');
+  });
+  expect(await client.check()).toEqual(feed);
+  expect(existsSync(await client.download(feed))).toBe(true);
 });
 
 it.each<{ name: string; answer: RequestListener; error: string }>([

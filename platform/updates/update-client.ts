@@ -37,7 +37,7 @@ export class UpdateClient {
       let text = '';
       for await (const chunk of response.setEncoding('utf8')) {
         text += chunk;
-        if (text.length > MAX_FEED_BYTES) throw new Error('The update feed is too long');
+        if (text.length > MAX_FEED_BYTES) throw new NetError('ERR_INVALID_RESPONSE');
       }
       return text;
     });
@@ -69,8 +69,10 @@ export class UpdateClient {
         },
       });
       await pipeline(response, digest, createWriteStream(path, { mode: 0o600, flags: 'wx' }));
-      if (hash.digest('hex') !== sha512)
+      if (hash.digest('hex') !== sha512) {
+        if (isPage(response)) throw new NetError('ERR_INVALID_RESPONSE');
         throw new Error('The installer is not the one that the feed describes');
+      }
       return path;
     } catch (error) {
       rmSync(path, { force: true });
@@ -98,9 +100,8 @@ export class UpdateClient {
     if (!URL.canParse(address)) throw new Error('The settings name no update server');
     const url = `${address.replace(/\/+$/, '')}/${name}`;
     const response = await session.request({ url, signal, onLogin });
-    if (response.statusCode === 200 && !isPage(response)) return response;
+    if (response.statusCode === 200) return response;
     response.destroy();
-    if (response.statusCode === 200) throw new NetError('ERR_INVALID_RESPONSE');
     throw new Error(`The update server answered with status ${response.statusCode}`);
   }
 }
