@@ -6,7 +6,7 @@ import type { ScriptInfo } from '../../common/cert-profile';
 import { ActionType, UserType, YubiKeySlot } from '../../common/enums';
 import type { Question } from '../../common/question';
 import { useDesktop } from '../../platform/desktop';
-import { RecordingDesktop, type RecordingWindow } from '../../platform/desktop/recording';
+import { RecordingDesktop, type RecordingWindow } from '../../platform/desktop/fixture/recording';
 import type { WindowOptions } from '../../platform/desktop/types';
 import { buildCompanions } from '../../testbed/harness/companions';
 import { signInAs, startService } from '../../testbed/harness/computer';

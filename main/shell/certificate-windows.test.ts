@@ -1,7 +1,7 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import type { CertProfileRecord } from '../../common/cert-profile';
 import { useDesktop } from '../../platform/desktop';
-import { RecordingDesktop } from '../../platform/desktop/recording';
+import { RecordingDesktop } from '../../platform/desktop/fixture/recording';
 import { CertManager } from '../certops/cert-manager';
 import { CertMgmtService } from '../certops/cert-mgmt-service';
 import { obtainTnc } from '../certops/operations/terms';

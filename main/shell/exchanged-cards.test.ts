@@ -1,7 +1,7 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { UserType } from '../../common/enums';
 import { useDesktop } from '../../platform/desktop';
-import { RecordingDesktop } from '../../platform/desktop/recording';
+import { RecordingDesktop } from '../../platform/desktop/fixture/recording';
 import { type CardReader, makeReader } from '../../testbed/harness/card-reader';
 import { configure, keyStore } from '../../testbed/harness/key-stores';
 import { PIN, SO_PIN } from '../../testbed/harness/tokens';

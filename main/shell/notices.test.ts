@@ -5,7 +5,7 @@ import { ActionType } from '../../common/enums';
 import { Notice } from '../../common/notice';
 import type { Result } from '../../common/result';
 import { useDesktop } from '../../platform/desktop';
-import { RecordingDesktop, RecordingDock } from '../../platform/desktop/recording';
+import { RecordingDesktop, RecordingDock } from '../../platform/desktop/fixture/recording';
 import { ActionFactory } from '../automation/actions/action-factory';
 import { RetryJobAction } from '../automation/actions/retry-job-action';
 import { NotifyManager } from '../automation/notices/notify-manager';

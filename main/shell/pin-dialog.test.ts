@@ -3,7 +3,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { UserType } from '../../common/enums';
 import { runCall } from '../../platform/cryptoki/running-calls';
 import { useDesktop } from '../../platform/desktop';
-import { RecordingDesktop, type RecordingWindow } from '../../platform/desktop/recording';
+import { RecordingDesktop, type RecordingWindow } from '../../platform/desktop/fixture/recording';
 import { type CardReader, makeReader } from '../../testbed/harness/card-reader';
 import { configure, keyStore } from '../../testbed/harness/key-stores';
 import { PIN } from '../../testbed/harness/tokens';

@@ -7,7 +7,7 @@ import type { PartialConfiguration } from '../../common/configuration';
 import { UserType } from '../../common/enums';
 import { IPCMessage } from '../../common/ipc-message';
 import { useDesktop } from '../../platform/desktop';
-import { ExitError, RecordingDesktop, type RecordingWindow } from '../../platform/desktop/recording';
+import { ExitError, RecordingDesktop, type RecordingWindow } from '../../platform/desktop/fixture/recording';
 import type { MenuItem } from '../../platform/desktop/types';
 import { configure, keyStore } from '../../testbed/harness/key-stores';
 import { makeToken, PIN, SO_PIN } from '../../testbed/harness/tokens';

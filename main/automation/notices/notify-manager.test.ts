@@ -3,7 +3,7 @@ import { ActionType, CertStatus, NoticeType } from '../../../common/enums';
 import { Action, Notice } from '../../../common/notice';
 import type { Result } from '../../../common/result';
 import { useDesktop } from '../../../platform/desktop';
-import { RecordingDesktop } from '../../../platform/desktop/recording';
+import { RecordingDesktop } from '../../../platform/desktop/fixture/recording';
 import { startTranslator } from '../../locales';
 import { Certificate } from '../../pki/certificate';
 import { connectCertificateRegistry } from '../../server/records/certificate-registry';

@@ -6,7 +6,7 @@ import { useDesktop } from '../../../platform/desktop';
 import { BusNotifications } from '../../../platform/desktop/dbus/notifications';
 import { SessionBus } from '../../../platform/desktop/dbus/session-bus';
 import { type Machine, startMachine } from '../../../platform/desktop/fixture/machine';
-import { RecordingDesktop } from '../../../platform/desktop/recording';
+import { RecordingDesktop } from '../../../platform/desktop/fixture/recording';
 import type { DesktopNotification, NotificationOptions } from '../../../platform/desktop/types';
 import { NOTIFICATIONS, NotificationService } from '../../../testbed/world/notification-service';
 import { registerActions } from '../actions';

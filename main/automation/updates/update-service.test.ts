@@ -4,7 +4,7 @@ import { delimiter, join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import { ActionStatus } from '../../../common/enums';
 import { useDesktop } from '../../../platform/desktop';
-import { RecordingDesktop } from '../../../platform/desktop/recording';
+import { RecordingDesktop } from '../../../platform/desktop/fixture/recording';
 import { appVersion } from '../../../platform/host';
 import { type RunningWorld, startWorld } from '../../../testbed/world';
 import { ConfigManager } from '../../core/config/config-manager';

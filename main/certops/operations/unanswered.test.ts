@@ -2,7 +2,7 @@ import { beforeEach, expect, it, vi } from 'vitest';
 import { KeyStoreIds, PolicyKSType, UserType } from '../../../common/enums';
 import { createCryptoki } from '../../../companions/hvswkeystore';
 import { useDesktop } from '../../../platform/desktop';
-import { RecordingDesktop, type RecordingWindow } from '../../../platform/desktop/recording';
+import { RecordingDesktop, type RecordingWindow } from '../../../platform/desktop/fixture/recording';
 import { makeDevice } from '../../../testbed/harness/key-stores';
 import { loadToken, openModule, PIN } from '../../../testbed/harness/tokens';
 import { CertificateAction } from '../../automation/actions/certificate-action';

@@ -7,7 +7,7 @@ import { ActionStatus } from '../../../common/enums';
 import type { OAuth2Config } from '../../../common/web-service';
 import type { SignInResult } from '../../../common/window-message';
 import { useDesktop } from '../../../platform/desktop';
-import { RecordingDesktop } from '../../../platform/desktop/recording';
+import { RecordingDesktop } from '../../../platform/desktop/fixture/recording';
 import { signInThroughBrowser } from '../../../testbed/harness/browser-sign-in';
 import { NetworkManager } from '../../core/net/network-manager';
 import { notices } from '../../core/notices';

@@ -12,7 +12,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import { useDesktop } from '../../../platform/desktop';
-import { RecordingDesktop } from '../../../platform/desktop/recording';
+import { RecordingDesktop } from '../../../platform/desktop/fixture/recording';
 import { configure, keyStore } from '../../../testbed/harness/key-stores';
 import { PIN, SO_PIN, typePins } from '../../../testbed/harness/tokens';
 import { CertManager } from '../../certops/cert-manager';

@@ -2,7 +2,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { useDesktop } from '../../../platform/desktop';
-import { RecordingDesktop } from '../../../platform/desktop/recording';
+import { RecordingDesktop } from '../../../platform/desktop/fixture/recording';
 import { OpensslAuthority } from '../../../testbed/harness/openssl-authority';
 import { ConfigManager } from '../../core/config/config-manager';
 import { Certificate } from '../../pki/certificate';

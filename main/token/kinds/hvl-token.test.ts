@@ -4,7 +4,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { KeyStoreIds, UserType } from '../../../common/enums';
 import type { PinPolicyRecord } from '../../../common/token';
 import { useDesktop } from '../../../platform/desktop';
-import { RecordingDesktop } from '../../../platform/desktop/recording';
+import { RecordingDesktop } from '../../../platform/desktop/fixture/recording';
 import {
   initializeToken,
   loadToken,
