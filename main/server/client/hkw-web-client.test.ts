@@ -209,6 +209,21 @@ it.each<{ name: string; call: (client: HkwWebClient) => Promise<unknown>; sent: 
   callApi.mockRestore();
 });
 
+it('gives records texts for ids, whatever the service counts them with, and leaves out nulls', async () => {
+  const client = new HkwWebClient(hostUrl);
+  const record = () => ({
+    id: 7,
+    certProfileId: 0,
+    policy: { renewalWindowDays: 30, scriptData: [{ id: 1 }, null] },
+  });
+  const read = { id: '7', certProfileId: '0', policy: { renewalWindowDays: 30, scriptData: [{ id: '1' }] } };
+  const callApi = vi.spyOn(ApiCommon.prototype, 'callApi').mockResolvedValueOnce([null, record()]);
+  expect(await client.certProfile.getAllCertProfiles()).toEqual([read]);
+  callApi.mockResolvedValueOnce({ ...record(), name: null });
+  expect(await client.certProfile.getCertProfile('7')).toEqual(read);
+  callApi.mockRestore();
+});
+
 describe('made for a registration', () => {
   const token = { label: 'Device keys', userPin: async () => PIN } as DeviceToken;
   const getDeviceToken = vi.spyOn(TokenManager.getInstance(), 'getDeviceToken');

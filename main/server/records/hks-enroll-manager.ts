@@ -56,11 +56,17 @@ export class HksEnrollManager extends CacheManager<HksEnrollRecord> {
   }
 }
 
+/** Digits alone count by their value, which a text of them doesn't show. */
+const toOrder = (id: string) => (/^\d+$/.test(id) ? id.padStart(40, '0') : id);
+
 /** The profile's request with the greatest id. */
 export function findLast<T extends HksEnrollRecord>(
   enrollments: readonly T[],
   profileId: string,
 ): T | undefined {
   const [first, ...others] = enrollments.filter(({ certProfileId }) => certProfileId === profileId);
-  return others.reduce((last, enrollment) => (last!.id < enrollment.id ? enrollment : last), first);
+  return others.reduce(
+    (last, enrollment) => (toOrder(last!.id) < toOrder(enrollment.id) ? enrollment : last),
+    first,
+  );
 }

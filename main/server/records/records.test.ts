@@ -111,13 +111,13 @@ it('empties the users with the software key store switched off', async () => {
 
 it('tells the last enrollment of a profile by the greatest id', async () => {
   const records = [
-    { id: '5', certProfileId: 'a' },
-    { id: '7', certProfileId: 'a' },
-    { id: '6', certProfileId: 'a' },
-    { id: '9', certProfileId: 'b' },
+    { id: '9', certProfileId: 'a' },
+    { id: '11', certProfileId: 'a' },
+    { id: '10', certProfileId: 'a' },
+    { id: '12', certProfileId: 'b' },
   ];
   vi.spyOn(manager, 'getEnrollments').mockResolvedValue(records as HksEnrollRecord[]);
-  expect(await enrollments.getLastByProfileId('a', true)).toMatchObject({ id: '7' });
+  expect(await enrollments.getLastByProfileId('a', true)).toMatchObject({ id: '11' });
   expect(await enrollments.getLastByProfileId('none')).toBeUndefined();
 });
 
