@@ -277,15 +277,17 @@ export class TokenManager extends TokenRegistry {
   }
 
   registerProvider(option: RegistrationOption): Promise<Result> {
-    return this.run('registerProvider', { option }, FAILED, () =>
-      operations.register(this, 'registerProvider', option),
-    );
+    return this.register('registerProvider', option);
   }
 
-  /** Waits only for others of its kind: it takes long, and changes nothing on the token. */
   registerToken(option: RegistrationOption): Promise<Result> {
-    const work = () => operations.register(this, 'registerToken', option);
-    return this.run('registerToken', { option }, FAILED, work, `${this.LOCK}registerToken`);
+    return this.register('registerToken', option);
+  }
+
+  /** Waits only for others of its kind: an installer may wait for the user, and changes nothing on the token. */
+  private register(what: 'registerProvider' | 'registerToken', option: RegistrationOption): Promise<Result> {
+    const work = () => operations.register(this, what, option);
+    return this.run(what, { option }, FAILED, work, `${this.LOCK}${what}`);
   }
 
   /** `shown` goes into the log. What `work` throws becomes the error of `failure`. */

@@ -54,7 +54,8 @@ export async function registerProvider(token: BaseToken, option: RegistrationOpt
   if (!Misc.isWin()) return failed('invalid operating system');
   const refusal = findRefusal(PROVIDER_RULES, await getRegistrationStatus(), option);
   if (refusal) return failed(refusal);
-  return token.withLock(async () => {
+  // An installer waits for the user. Meanwhile the token itself can be used.
+  return token.lock.acquire(`${token.hash}registerProvider`, async () => {
     const cwd = packageFolder();
     const file = join(cwd, PROVIDER_PACKAGE);
     // Before the old provider goes: without the package nothing would take its place.
@@ -67,7 +68,8 @@ export async function registerProvider(token: BaseToken, option: RegistrationOpt
     } catch (error) {
       return failed(Misc.getErrMsg(error));
     }
-    const { success } = await shellExec.runCmd(PROVIDER_COMMANDS[option], { options: { cwd } });
+    const run = { lockName: PROVIDER_PACKAGE, options: { cwd } };
+    const { success } = await shellExec.runCmd(PROVIDER_COMMANDS[option], run);
     if (!success) return failed('');
     notices.removeUnique(ActionType.UpdateHVLProviderAction);
     return succeeded();
@@ -84,7 +86,8 @@ async function removeOldProvider(): Promise<void> {
   }
   const code = PROVIDER_PRODUCT_CODES[version];
   if (!code) log.error(`registerProvider(): No product code is known for provider version ${version}`);
-  const isRemoved = code && (await shellExec.runCmd(['msiexec', '-x', code])).success;
+  const isRemoved =
+    code && (await shellExec.runCmd(['msiexec', '-x', code], { lockName: PROVIDER_PACKAGE })).success;
   // Another old one may stand behind it.
   if (!isRemoved || isOld(await getProviderVerForUser())) throw new Error(t('error.uninstall-incomplete'));
 }
@@ -95,7 +98,6 @@ export async function registerToken(token: BaseToken, option: RegistrationOption
   if (option === 'remove_install') return failed('invalid operation');
   const refusal = findRefusal(TOKEN_RULES, await getRegistrationStatus(), option);
   if (refusal) return failed(refusal);
-  // An installer waits for the user. Meanwhile the token itself can be used.
   return token.lock.acquire(`${token.hash}registerToken`, async () => {
     try {
       const result = option === 'unregister' ? await removeApplication() : await installApplication(option);

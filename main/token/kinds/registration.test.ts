@@ -9,6 +9,7 @@ import { connectNotices } from '../../core/notices';
 import { type ProgramCommand, type RunOptions, shellExec } from '../../core/shell-exec';
 import { startTranslator } from '../../locales';
 import { tokenHooks } from '../token-hooks';
+import { TokenManager } from '../token-manager';
 import type { HVLToken } from './hvl-token';
 import type { HVQREToken } from './hvqre-token';
 
@@ -155,6 +156,27 @@ describe('Windows', () => {
       expect(withdrawn).toEqual(isOffered ? [] : ['UpdateQREProviderAction']);
     },
   );
+
+  it('leaves token and shell to everybody else while an installer waits for the user', async () => {
+    startWindows({ all: ['1.5.0'], own: ['1.0.2'] });
+    const token = (await makeToken(undefined, { id: 'HVSWKS' })) as HVLToken;
+    const manager = new TokenManager();
+    vi.spyOn(manager, 'getHVLToken').mockReturnValue(token);
+    const runCmd = vi.mocked(shellExec.runCmd);
+    const answer = runCmd.getMockImplementation()!;
+    const held: unknown[] = [];
+    runCmd.mockImplementation((command, options) => {
+      const locks = [
+        options?.lockName === undefined,
+        manager.lock.isBusy(manager.LOCK),
+        token.lock.isBusy(token.hash),
+      ];
+      if (`${command}`.match(/msi/)) held.push(locks);
+      return answer(command, options);
+    });
+    expect(await manager.registerProvider('remove_install')).toEqual(succeeded);
+    expect(held).toEqual(Array(2).fill([false, false, false]));
+  });
 
   it('installs and removes nothing without the package', async () => {
     const changes = startWindows({ all: ['1.5.0'], own: ['1.0.2'] });
