@@ -34,10 +34,11 @@ export abstract class CryptoCertificate<T extends Parsed = Parsed> extends Pkcs1
 
   /** Kind, "-", object handle in hex, "-", CKA_ID or CKA_OBJECT_ID in hex: its name in the whole program. */
   static getID(object: TokenObject): string {
-    const said = object.tryGetAttributes(['class', 'id', 'certType', 'objectId']);
-    const { class: objectClass, certType, id, objectId } = said;
+    const { class: objectClass, certType, id } = object.tryGetAttributes(['class', 'id', 'certType']);
     const isX509 = objectClass === ObjectClass.CERTIFICATE && certType === CKC.X_509;
-    const identifier = isX509 ? id : objectClass === ObjectClass.DATA ? objectId : undefined;
+    // Asked of data objects alone: some devices refuse the whole call over an attribute that certificates can't have.
+    const isData = objectClass === ObjectClass.DATA;
+    const identifier = isData ? object.tryGetAttributes(['objectId']).objectId : isX509 ? id : undefined;
     if (!identifier) throw new Error('Unsupported PKCS#11 object');
     return [isX509 ? 'x509' : 'request', object.handle.toString('hex'), identifier.toString('hex')].join('-');
   }

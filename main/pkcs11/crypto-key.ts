@@ -1,5 +1,5 @@
 import * as core from 'webcrypto-core';
-import { ObjectClass } from '../../platform/cryptoki/constants';
+import { KeyType, ObjectClass } from '../../platform/cryptoki/constants';
 import type { AttributeName } from '../../platform/cryptoki/template';
 import { PrivateKeyObject, PublicKeyObject, type TokenObject } from '../../platform/cryptoki/token-object';
 
@@ -43,30 +43,33 @@ const ATTRIBUTES = {
   private: [
     ...COMMON,
     ...(['sign', 'decrypt', 'unwrap', 'derive', 'sensitive', 'extractable', 'alwaysAuth'] as const),
-    ...(['modulus', 'publicExponent', 'paramsEC', 'pointEC'] as const),
   ],
-  public: [
-    ...COMMON,
-    ...(['verify', 'encrypt', 'wrap'] as const),
-    ...(['modulus', 'publicExponent', 'paramsEC', 'pointEC'] as const),
-  ],
+  public: [...COMMON, ...(['verify', 'encrypt', 'wrap'] as const)],
   secret: [
     ...COMMON,
     ...(['sign', 'verify', 'encrypt', 'decrypt', 'wrap', 'unwrap', 'derive'] as const),
     ...(['sensitive', 'extractable', 'valueLen'] as const),
   ],
 } satisfies Record<KeyKind, AttributeName[]>;
+/** Some devices refuse the whole call over one that a key of this type can't have. */
+const OF_RSA = ['modulus', 'publicExponent'] as const;
+const OF_EC = { private: ['paramsEC'], public: ['paramsEC', 'pointEC'], secret: [] } as const;
+
+type KeyAttribute =
+  (typeof ATTRIBUTES)[KeyKind][number] | (typeof OF_RSA)[number] | (typeof OF_EC)['public'][number];
 
 /** What a key object says of itself. */
 export type KeyDescription = { kind: KeyKind } & ReturnType<
-  typeof TokenObject.prototype.tryGetAttributes<(typeof ATTRIBUTES)[KeyKind][number]>
+  typeof TokenObject.prototype.tryGetAttributes<KeyAttribute>
 >;
 
-/** In one call: on a full token each one more counts. */
+/** In few calls: on a full token each one more counts. */
 export function describeKey(object: TokenObject): KeyDescription {
   const kind = kindOf(object);
   if (!kind) throw new core.CryptoError(`Wrong incoming session object '${className(object)}'`);
-  return { kind, ...object.tryGetAttributes<(typeof ATTRIBUTES)[KeyKind][number]>(ATTRIBUTES[kind]) };
+  const said = object.tryGetAttributes<KeyAttribute>(ATTRIBUTES[kind]);
+  const own = { [KeyType.RSA]: OF_RSA, [KeyType.EC]: OF_EC[kind] }[said.keyType ?? -1] ?? [];
+  return { kind, ...said, ...(own.length > 0 && object.tryGetAttributes<KeyAttribute>([...own])) };
 }
 
 /** A key object of a token as a WebCrypto key. */

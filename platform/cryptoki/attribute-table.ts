@@ -4,6 +4,7 @@ const number = (type: CKA) => ({ type, kind: 'number' }) as const;
 const boolean = (type: CKA) => ({ type, kind: 'boolean' }) as const;
 const text = (type: CKA) => ({ type, kind: 'text' }) as const;
 const bytes = (type: CKA) => ({ type, kind: 'bytes' }) as const;
+const point = (type: CKA) => ({ type, kind: 'point' }) as const;
 const date = (type: CKA) => ({ type, kind: 'date' }) as const;
 
 /** The names by which the program reads and writes token objects. */
@@ -68,7 +69,7 @@ export const attribute = {
   modifiable: boolean(CKA.MODIFIABLE),
   paramsECDSA: bytes(CKA.ECDSA_PARAMS),
   paramsEC: bytes(CKA.EC_PARAMS),
-  pointEC: bytes(CKA.EC_POINT),
+  pointEC: point(CKA.EC_POINT),
   secondaryAuth: boolean(CKA.SECONDARY_AUTH),
   authPinFlags: number(CKA.AUTH_PIN_FLAGS),
   alwaysAuth: boolean(CKA.ALWAYS_AUTHENTICATE),

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import { KeyGenMechanism, KeyType, MechanismEnum, ObjectClass } from './constants';
-import { type AttributeTemplate, encodeAttributes, Template } from './template';
+import { type AttributeTemplate, encodeAttributes, parseValue, Template } from './template';
 
 it('turns a template into attributes in the order of its keys, and back', () => {
   const template: AttributeTemplate = {
@@ -38,6 +38,16 @@ it.each([
   },
 ])('refuses $name', ({ act, error }) => {
   expect(act).toThrow(error);
+});
+
+it.each([
+  { curve: 'P-256', size: 65, header: '0441' },
+  { curve: 'P-384', size: 97, header: '0461' },
+  { curve: 'P-521', size: 133, header: '048185' },
+])('gives a point on $curve in its OCTET STRING, also when the token leaves that out', ({ size, header }) => {
+  const point = Buffer.alloc(size, 4);
+  const whole = Buffer.concat([Buffer.from(header, 'hex'), point]);
+  for (const value of [point, whole]) expect(parseValue('pointEC', value)).toEqual(whole);
 });
 
 it.each([

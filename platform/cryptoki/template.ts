@@ -9,6 +9,8 @@ interface KindValues {
   boolean: boolean;
   text: string;
   bytes: Buffer;
+  /** A DER OCTET STRING. */
+  point: Buffer;
   /** Tokens keep unset dates as empty values. */
   date: Date | undefined;
 }
@@ -20,7 +22,7 @@ export type AttributeValue<N extends AttributeName> = KindValues[KindOf<N>];
 
 /** Attributes by name, in the order in which the library is to get them. */
 export type AttributeTemplate = {
-  [N in AttributeName]?: KindOf<N> extends 'bytes' ? Uint8Array : AttributeValue<N>;
+  [N in AttributeName]?: KindOf<N> extends 'bytes' | 'point' ? Uint8Array : AttributeValue<N>;
 };
 
 export type PlainValue = number | boolean | string | Uint8Array;
@@ -73,9 +75,20 @@ export function parseValue<N extends AttributeName>(name: N, bytes: Buffer): Att
     boolean: () => bytes.some((byte) => byte !== 0),
     text: () => bytes.toString('utf8'),
     bytes: () => bytes,
+    point: () => wrapPoint(bytes),
     date: () => parseDate(bytes.toString('latin1')),
   };
   return parsers[attribute[name].kind]() as AttributeValue<N>;
+}
+
+/** On P-256, P-384 and P-521. Both forms begin with the same byte, but none is as long as one of the other. */
+const BARE_POINT_BYTES = [65, 97, 133];
+
+/** Some tokens leave out the OCTET STRING around a point. */
+function wrapPoint(bytes: Buffer): Buffer {
+  const { length } = bytes;
+  if (!BARE_POINT_BYTES.includes(length)) return bytes;
+  return Buffer.concat([Buffer.from(length < 0x80 ? [4, length] : [4, 0x81, length]), bytes]);
 }
 
 /** The attributes as a library with CK_ULONGs of this size takes them. */

@@ -24,6 +24,7 @@ import { certify, makeKeys } from './certificates.fixture';
 import {
   countObjects,
   type KeyFiles,
+  looseCard,
   makeKeyFiles,
   ONE_OF_EACH,
   PASSWORD,
@@ -272,8 +273,11 @@ describe('A file of certificates', () => {
     },
   );
 
-  it('finds the key that was made for it on the token', async () => {
-    const token = await makeSoftwareToken();
+  it.each([
+    { library: 'the software key store', load: softwareLibrary },
+    { library: 'a card that leaves out a part of its points', load: looseCard },
+  ])('finds the key that was made for it on $library', async ({ load }) => {
+    const token = await makeSoftwareToken(load());
     const { spki, keyId } = await makeKeys(token, KeyTypeStr.ECDSA, '384');
     const der = Buffer.from(await certify(spki)).toString('base64');
     expect(await token.importCert('X509', der, undefined, undefined, false)).toEqual(succeeded);

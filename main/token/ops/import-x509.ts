@@ -57,7 +57,13 @@ function providePublicKey(
   }
   const { search } = describePublicKey(certificate);
   const wanted = { class: ObjectClass.PUBLIC_KEY, keyType, ...search, token: true };
-  const [match, ...others] = session.find(wanted);
+  const found = [...session.find(wanted)];
+  const { publicKey } = certificate;
+  if (found.length === 0 && publicKey instanceof ECPublicKey) {
+    // Some tokens leave out the OCTET STRING around a point.
+    found.push(...session.find({ ...wanted, pointEC: fromHex(publicKey.value()) }));
+  }
+  const [match, ...others] = found;
   if (others.length > 0) {
     log.warn('importX509Cert():Found Multiple Objects but Expected 1: Skip Import');
     return objectId;

@@ -5,10 +5,10 @@ import * as asn1js from 'asn1js';
 import * as pkijs from 'pkijs';
 import { afterEach, beforeEach, expect, vi } from 'vitest';
 import { PQCAlgorithms } from '../../../common/pqc-algorithms';
-import { CKR, ObjectClass } from '../../../platform/cryptoki/constants';
+import { CKA, CKR, ObjectClass } from '../../../platform/cryptoki/constants';
 import { Pkcs11Error } from '../../../platform/cryptoki/error';
-import type { Cryptoki } from '../../../platform/cryptoki/types';
-import { PIN, typePins } from '../../../testbed/harness/tokens';
+import type { Attribute, Cryptoki } from '../../../platform/cryptoki/types';
+import { PIN, softwareLibrary, typePins } from '../../../testbed/harness/tokens';
 import { MLDSAPrivateKey } from '../../pkcs11/keys/ml-dsa-keys';
 import { SLHDSAPrivateKey } from '../../pkcs11/keys/slh-dsa-keys';
 import { PKCS12 } from '../../pki/pkcs12';
@@ -120,6 +120,34 @@ export const UNABLE: Partial<Cryptoki> = {
     throw new Pkcs11Error(CKR.MECHANISM_INVALID, 'C_UnwrapKey');
   },
 };
+
+const OF_SOME_KINDS = [CKA.OBJECT_ID, CKA.MODULUS, CKA.PUBLIC_EXPONENT, CKA.EC_PARAMS, CKA.EC_POINT];
+
+/**
+ * Cards of some makers refuse the whole call over an attribute that this kind of object can't have, and leave out the
+ * OCTET STRING around a point.
+ */
+export function looseCard(): Cryptoki {
+  const lib = softwareLibrary();
+  const pointOf = ({ type, value }: Attribute) => (type === CKA.EC_POINT ? value.subarray(2) : value);
+  return replaceCalls(lib, {
+    C_GetAttributeValue(...call) {
+      return lib.C_GetAttributeValue(...call).map(({ type, value }) => {
+        if (value) return { type, value: pointOf({ type, value }) };
+        if (!OF_SOME_KINDS.includes(type)) return { type, value };
+        throw new Pkcs11Error(CKR.ATTRIBUTE_TYPE_INVALID, 'C_GetAttributeValue');
+      });
+    },
+    C_FindObjectsInit(session, template) {
+      const ownPoint = (value: Buffer) => Buffer.concat([Buffer.of(4, value.length), value]);
+      const own = template.map(({ type, value }) => ({
+        type,
+        value: type === CKA.EC_POINT ? ownPoint(value) : value,
+      }));
+      lib.C_FindObjectsInit(session, own);
+    },
+  });
+}
 
 /**
  * The user types the right PIN, and no line of any level shows it, the files' password or a private key that

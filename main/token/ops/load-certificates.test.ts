@@ -22,6 +22,7 @@ import type { BaseToken } from '../base-token';
 import { tokenHooks } from '../token-hooks';
 import { X509Cache } from '../x509-cache';
 import { certify, makeCertified, makeKeys, store, watchReads } from './certificates.fixture';
+import { looseCard } from './import.fixture';
 
 const LIBRARIES = [
   { library: 'the software key store', load: () => softwareLibrary() },
@@ -55,6 +56,18 @@ describe.each([
     { ...row, keyType: KeyTypeStr.RSA, keySize: '2048' },
     { ...row, keyType: KeyTypeStr.ECDSA, keySize: '256' },
   ]),
+  {
+    library: 'a card that is strict about attributes',
+    load: looseCard,
+    keyType: KeyTypeStr.RSA,
+    keySize: '2048',
+  },
+  {
+    library: 'a card that is strict about attributes',
+    load: looseCard,
+    keyType: KeyTypeStr.ECDSA,
+    keySize: '256',
+  },
   { ...LIBRARIES[0]!, keyType: KeyTypeStr.ML_DSA, keySize: 'ML-DSA-65' },
   { ...LIBRARIES[0]!, keyType: KeyTypeStr.SLH_DSA, keySize: 'SLH-DSA-SHA2-128f' },
 ])('a certificate of $library with a key of type $keyType', ({ load, keyType, keySize }) => {
