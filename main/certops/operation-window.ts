@@ -1,5 +1,6 @@
 import { desktop } from '../../platform/desktop';
 import type { DesktopWindow } from '../../platform/desktop/types';
+import { onLanguageChange, t } from '../locales';
 import { ProfileManager } from '../server/records/profile-manager';
 import { certOpsHooks } from './certops-hooks';
 import type { OperationType } from './types';
@@ -25,7 +26,7 @@ export class OperationWindow {
     // The page shows what it finds in the cache.
     await ProfileManager.getInstance().getAll(true);
     const { showDevTools } = certOpsHooks;
-    const window = this.window ?? this.create(title, showDevTools, onClosed);
+    const window = this.window ?? this.create(type, title, showDevTools, onClosed);
     const query = {
       target: 'enroll',
       type,
@@ -49,9 +50,18 @@ export class OperationWindow {
     this.window = undefined;
   }
 
-  private create(title: string, devTools: boolean, onClosed?: () => void): DesktopWindow {
+  private create(
+    type: OperationType,
+    title: string,
+    devTools: boolean,
+    onClosed?: () => void,
+  ): DesktopWindow {
     const window = desktop().openWindow({ title, width: WIDTH, height: HEIGHT, dialog: true, devTools });
     this.window = window;
+    window.on(
+      'closed',
+      onLanguageChange(() => window.setTitle(t(`window.title.${type}`))),
+    );
     window.on('closed', () => {
       if (this.window === window) this.window = undefined;
       onClosed?.();

@@ -24,6 +24,7 @@ const writeReport = (report: unknown[]) =>
 const reports: LoggerModule = { type: 'logger', log: writeReport, warn: writeReport, error: writeReport };
 
 let instance: i18n | undefined;
+const listeners = new Set<() => void>();
 
 /** Starts the translator, or starts it anew in another language. English stands in for absent texts. */
 export function startTranslator(language: string): void {
@@ -36,6 +37,13 @@ export function startTranslator(language: string): void {
     initAsync: false,
     debug: true,
   });
+  for (const tell of listeners) tell();
+}
+
+/** For texts that stay on the screen. Returns the function that removes the listener. */
+export function onLanguageChange(listener: () => void): () => void {
+  listeners.add(listener);
+  return () => void listeners.delete(listener);
 }
 
 /** The text of a key in the user's language. Errors raised before the start read in English. */

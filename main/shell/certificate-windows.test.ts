@@ -9,6 +9,7 @@ import { startResult } from '../certops/types';
 import { Misc } from '../core/misc';
 import { connectNotices, type Notices } from '../core/notices';
 import { APIHandler } from '../localapi/api-handler';
+import { startTranslator } from '../locales';
 import { ProfileManager } from '../server/records/profile-manager';
 import { connectCertificateOperations } from './connect-certops';
 import { IPCClient } from './ipc-client';
@@ -150,6 +151,12 @@ describe('The terms window', () => {
     await terms.openDialog('p', 'auto-enroll', closed);
     const [enrollment, window] = desktop.windows;
     expect(window!.loads).toEqual([{ target: 'termsAndConditions', type: 'auto-enroll' }]);
+    startTranslator('de');
+    expect([enrollment, window].map((each) => each!.title)).toEqual([
+      'Halvern Keyward - Zertifikatsregistrierung',
+      'Halvern Keyward - Zustimmung zu den Geschäftsbedingungen',
+    ]);
+    startTranslator('en');
     if (given === undefined) window!.close();
     else await answer(given);
     expect(closed.mock.calls).toEqual([[accepted]]);

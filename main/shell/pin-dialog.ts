@@ -14,7 +14,7 @@ import { ConfigManager } from '../core/config/config-manager';
 import { toLogText } from '../core/log-text';
 import { Logger } from '../core/logger';
 import { Misc } from '../core/misc';
-import { t } from '../locales';
+import { onLanguageChange, t } from '../locales';
 import type { Slot } from '../pkcs11/slot';
 import type { TokenInfo } from '../pkcs11/token-info';
 import type { BaseToken } from '../token/base-token';
@@ -113,6 +113,10 @@ export class PINDialog {
     AppContext.getInstance().setOverlay(true);
     const stopListening = desktop().listen('pin', (message, sender) =>
       sender === window ? this.answer(message, window) : undefined,
+    );
+    window.on(
+      'closed',
+      onLanguageChange(() => void this.load(window)),
     );
     const stopWatching = this.watch(window, token, caller);
     const closed = new Promise<void>((resolve) => {

@@ -2,6 +2,7 @@ import type { Question } from '../../common/question';
 import { desktop } from '../../platform/desktop';
 import { currentCaller } from '../core/caller';
 import { ConfigManager } from '../core/config/config-manager';
+import { onLanguageChange } from '../locales';
 import { AppContext } from './app-context';
 
 const WIDTH = 580;
@@ -39,8 +40,15 @@ export async function askUser(question: Question, gone?: AbortSignal): Promise<b
     const closed = new Promise<void>((resolve) => {
       window.on('closed', resolve);
     });
-    const { locale } = ConfigManager.getInstance().getConfig().setting;
-    await window.load({ target: 'question', locale, ...question });
+    const load = () => {
+      const { locale } = ConfigManager.getInstance().getConfig().setting;
+      return window.load({ target: 'question', locale, ...question });
+    };
+    window.on(
+      'closed',
+      onLanguageChange(() => void load()),
+    );
+    await load();
     if (!window.isDestroyed) window.focus();
     await closed;
     return isAllowed;

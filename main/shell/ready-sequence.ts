@@ -12,7 +12,7 @@ import { Logger } from '../core/logger';
 import { Misc } from '../core/misc';
 import { ProxyManager } from '../core/net/proxy-manager';
 import { notices } from '../core/notices';
-import { currentLanguage, t } from '../locales';
+import { currentLanguage, onLanguageChange, t } from '../locales';
 import { ProfileManager } from '../server/records/profile-manager';
 import { TokenManager } from '../token/token-manager';
 import { AppContext } from './app-context';
@@ -80,13 +80,16 @@ export async function readySequence(): Promise<void> {
 async function prepare(): Promise<void> {
   const { dock } = desktop();
   dock?.hide();
-  dock?.setMenu([
-    {
-      type: 'item',
-      label: t('menu.dashboard'),
-      click: () => AppContext.getInstance().openWaitFocusDashboard(),
-    },
-  ]);
+  const setDockMenu = () =>
+    dock?.setMenu([
+      {
+        type: 'item',
+        label: t('menu.dashboard'),
+        click: () => AppContext.getInstance().openWaitFocusDashboard(),
+      },
+    ]);
+  setDockMenu();
+  onLanguageChange(setDockMenu);
   defaultSession.onBeforeSendHeaders((headers) => ({ ...headers, origin: REQUEST_ORIGIN }));
   defaultSession.setCertificateVerifyProc((check) => {
     const { hostname, subjectName, errorCode, verificationResult } = check;

@@ -7,7 +7,12 @@ import type { PartialConfiguration } from '../../common/configuration';
 import { UserType } from '../../common/enums';
 import { IPCMessage } from '../../common/ipc-message';
 import { useDesktop } from '../../platform/desktop';
-import { ExitError, RecordingDesktop, type RecordingWindow } from '../../platform/desktop/fixture/recording';
+import {
+  ExitError,
+  RecordingDesktop,
+  RecordingDock,
+  type RecordingWindow,
+} from '../../platform/desktop/fixture/recording';
 import type { MenuItem } from '../../platform/desktop/types';
 import { configure, keyStore } from '../../testbed/harness/key-stores';
 import { makeToken, PIN, SO_PIN } from '../../testbed/harness/tokens';
@@ -38,6 +43,7 @@ vi.stubEnv('NODE_ENV', 'development');
 vi.stubEnv('HKW_PLATFORM', 'mac');
 
 const desktop = new RecordingDesktop();
+desktop.dock = new RecordingDock();
 useDesktop(desktop);
 const context = () => AppContext.getInstance();
 const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: 10_000, interval: 10 });
@@ -451,6 +457,16 @@ describe('The running program', () => {
         { type: 'Token', event: 'Update', tokens: [] },
       ]);
       dashboard.close();
+    });
+
+    it('in the language that the user chooses meanwhile', async () => {
+      const { login, window } = await ask();
+      await click('Language', 'Español');
+      expect(window.loads.at(-1)).toMatchObject({ target: 'pinpad', locale: 'es' });
+      expect(labels(desktop.dock!.menu)).toEqual(['Tablero']);
+      await click('Idioma', 'English');
+      window.close();
+      await login;
     });
 
     it('and tells after each wrong one how near the token is to being locked', async () => {

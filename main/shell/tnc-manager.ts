@@ -4,7 +4,7 @@ import type { DesktopWindow } from '../../platform/desktop/types';
 import { Logger } from '../core/logger';
 import { Manager } from '../core/manager';
 import { Misc } from '../core/misc';
-import { t } from '../locales';
+import { onLanguageChange, t } from '../locales';
 import { ProfileManager } from '../server/records/profile-manager';
 import { AppContext } from './app-context';
 import { IPCClient } from './ipc-client';
@@ -69,6 +69,10 @@ export class TncManager extends Manager {
     const size = { width: WINDOW_WIDTH, height: WINDOW_HEIGHT };
     const window = desktop().openWindow({ title, ...size, dialog: true, devTools });
     this.dialog = window;
+    window.on(
+      'closed',
+      onLanguageChange(() => window.setTitle(t('window.title.tnc'))),
+    );
     window.on('closed', () => {
       const tncAccepted = this.acceptedTnc;
       this.dialog = undefined;
