@@ -81,6 +81,7 @@ describe('On Windows', () => {
   it.each([
     { name: 'certutil fails', response: { success: false, stdout: list('en') } },
     { name: 'it has no private key', response: { stdout: list('fr', '') } },
+    { name: 'it has no name', response: { stdout: list('en').replace(/^Subject: .*\r\n/m, '') } },
   ])('a certificate counts as absent when $name', async ({ response }) => {
     answer(response);
     expect(await getOsStoreCert(Object.assign(new Certificate(), { pem: base64(ca) }))).toEqual(NOTHING);

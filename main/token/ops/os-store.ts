@@ -44,9 +44,11 @@ export async function getOsStoreCert(cert: Certificate | undefined): Promise<OsS
 
 /** Reads what certutil says of one certificate. Its words are in the language of Windows, its lines the same in all. */
 export async function parseCertificate(stdout: string): Promise<OsStoreEntry> {
-  const find = (line: RegExp) => [...stdout.matchAll(line)].map(([, value = '']) => value.trim());
-  // The dates between them are indented.
-  const [serialNo = '', _issuer, subject = ''] = find(/^[^\s:=][^:]*:(.*)$/gm);
+  const find = (line: RegExp, text = stdout) =>
+    [...text.matchAll(line)].map(([, value = '']) => value.trim());
+  // The dates between them are indented, and other lines follow behind the hash.
+  const [names] = stdout.split(/^.*\(sha1\)/m, 1);
+  const [serialNo = '', _issuer, subject = ''] = find(/^[^\s:=][^:]*:(.*)$/gm, names);
   const [thumbPrint = ''] = find(/\(sha1\) ?:(.*)$/gm);
   const [_container, providerName = ''] = find(/^ +[^:=]+ = (.*)$/gm);
   const entry = { thumbPrint, providerName, subject, serialNo };

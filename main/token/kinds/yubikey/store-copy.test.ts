@@ -96,7 +96,17 @@ describe('A copy in the Windows store', () => {
     })),
     { name: 'the card under the newer provider', output: () => list(KEY_STORAGE), isLinked: true },
     { name: 'a card that it has had before', output: () => list(BASE) + EXISTS, isLinked: true },
+    {
+      name: 'a card that it has had before, told without a code,',
+      output: () => list(BASE) + tellFailure('en', REPAIR, '', 'The object or property already exists.'),
+      isLinked: true,
+    },
     { name: 'nothing', output: () => list(BASE) + FAILED, isLinked: false },
+    {
+      name: 'nothing, told without a code,',
+      output: () => list(BASE) + tellFailure('en', REPAIR, '', 'The parameter is incorrect.'),
+      isLinked: false,
+    },
     { name: 'the card of another certificate', output: () => list(BASE, '00'), isLinked: false },
     { name: 'a key on the disk', output: () => list('Software'), isLinked: false },
   ])('linked with $name stays: $isLinked', async ({ output, isLinked }) => {

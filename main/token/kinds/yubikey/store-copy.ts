@@ -24,7 +24,8 @@ const log = Logger.getLogger('YubiKey');
 const REPAIR_TIMEOUT_MS = 300_000;
 const PROVIDERS = ['Microsoft Base Smart Card Crypto Provider', 'Microsoft Smart Card Key Storage Provider'];
 
-const CRYPT_E_EXISTS = '0x80092005';
+/** Its code, or its words where a Windows in English gives none. */
+const CRYPT_E_EXISTS = /0x80092005|^CertUtil: The object or property already exists/im;
 
 /** A copy that can't be linked to the card goes again. */
 export async function syncCertToWindowStore(certificate: Certificate): Promise<Result> {
@@ -59,9 +60,9 @@ function runCertutil(args: readonly string[], timeout?: number): Promise<CmdResp
 /** The words of certutil are in the language of Windows. Numbers and names are the same in all. */
 function isLinked({ success, error, stdout }: CmdResponse, { serial }: Certificate): boolean {
   if (!success || error !== '') return false;
-  const [, failure] = /^CertUtil: -repairstore .*(0x[0-9a-f]{8})/im.exec(stdout) ?? [];
+  const isFailure = /^CertUtil: -repairstore .*(0x[0-9a-f]{8}|FAILED)/im.test(stdout);
   // The command also fails over a link that is there already.
-  if (failure !== undefined && failure !== CRYPT_E_EXISTS) return false;
+  if (isFailure && !CRYPT_E_EXISTS.test(stdout)) return false;
   const lines = stdout.split(/\r?\n/);
   const has = (end: string) => lines.some((line) => line.endsWith(end));
   return has(`: ${serial}`) && PROVIDERS.some((provider) => has(` = ${provider}`));
