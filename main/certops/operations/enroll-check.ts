@@ -48,10 +48,9 @@ export async function checkProfiles(
   const checks = checkEach('enroll', profiles, async (profile) => {
     const { last, cert } = findIssued(profile);
     // The latest request can be that of a renewal, and leaves the old certificate in use. Or another computer has sent it.
-    const hasOwn = certs.some((each) => isInUseHere(each, profile));
-    if (hasOwn && last?.status !== EnrollStatus.ISSUED) return;
-    const isHere =
-      hasOwn || (cert !== undefined && (cert.hkwCert !== undefined || (await fetching).has(cert.id)));
+    const isOurs = last?.status === EnrollStatus.ISSUED && cert?.hkwCert !== undefined;
+    if (!isOurs && certs.some((each) => isInUseHere(each, profile))) return;
+    const isHere = isOurs || (cert !== undefined && (await fetching).has(cert.id));
     if (!mayEnroll(profile, last?.status, cert?.status, isHere)) return;
     await check(profile, getUsers(profile), enrollNext, cert);
   });
