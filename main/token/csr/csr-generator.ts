@@ -6,6 +6,7 @@ import { Logger } from '../../core/logger';
 import type { Crypto } from '../../pkcs11/crypto';
 import { toDer } from '../../pkcs11/keys/der';
 import { ECSignature } from '../../pkcs11/keys/ec-signature';
+import { toSigningInput } from '../ops/signing-input';
 import { confirmPin, isMadeByYubico } from '../ops/yubikey-slots';
 import type { CertRequestInfo } from './cert-request-info';
 import { generateCertRequest, generateValue } from './pkcs10';
@@ -40,9 +41,9 @@ export class CSRGenerator {
     const request = generateCertRequest(toDer(spki.toSchema()), options.certRequestInfo);
     const mechanism = requestMechanism(signAlgo);
     request.signatureAlgorithm = signatureAlgorithm(mechanism, keyType, signAlgo, keySize);
-    const signed = request.encoded();
+    const [signing, signed] = toSigningInput(container, mechanism, request.encoded());
 
-    const signer = container.session.createSign(mechanism, privateKey);
+    const signer = container.session.createSign(signing, privateKey);
     if (isHW && isMadeByYubico(container.slot) && options.slot === YubiKeySlot.DigitalSignature) {
       await confirmPin(container.session, signer);
     }

@@ -16,6 +16,7 @@ import {
   getSignatureAlgoType,
   getSignMechanismByName,
 } from '../../pki/signature-algorithms';
+import { toSigningInput } from '../ops/signing-input';
 import { pqcAlgorithmOid } from './spki';
 
 const log = Logger.getLogger('CSRGenerator');
@@ -69,11 +70,11 @@ export function verify(
   container: Crypto,
 ): boolean {
   try {
-    const mechanism = requestMechanism(signAlgo);
+    const [mechanism, signed] = toSigningInput(container, requestMechanism(signAlgo), request.tbsView);
     const isEcdsa = getSignatureAlgoType(getSignMechanismByName(signAlgo)) === 'ECDSA';
     const given = request.signatureValue.valueBlock.valueHexView;
     const signature = isEcdsa ? toRawSignature(given, publicKey) : given;
-    return container.session.createVerify(mechanism, publicKey).once(request.tbsView, signature);
+    return container.session.createVerify(mechanism, publicKey).once(signed, signature);
   } catch (error) {
     log.error(`verify():Caught Exception = ${error}`);
     return false;

@@ -178,13 +178,16 @@ describe('On a token of SoftHSM', () => {
   });
   afterAll(() => token.module?.finalize());
 
-  it.each(['sha512WithRsaEncryption', 'sha256WithRSASSAPSS'])(
-    'openssl verifies a request with %s',
-    async (sigAlgo) => {
-      const { csr } = await token.generate('PKCS10', 'RSA', 2048, sigAlgo, false);
-      expect(readRequest(csr)).toContain('verify OK');
-    },
-  );
+  it.each([
+    { keyType: 'RSA', keySize: 2048, sigAlgo: 'sha512WithRsaEncryption' },
+    { keyType: 'RSA', keySize: 2048, sigAlgo: 'sha256WithRSASSAPSS' },
+    // With such keys it signs only finished digests.
+    { keyType: 'ECDSA', keySize: 256, sigAlgo: 'ecdsaWithSha256' },
+  ])('openssl verifies a request with $sigAlgo', async ({ keyType, keySize, sigAlgo }) => {
+    expect(token.isSignAlgoSupported(sigAlgo)).toBe(true);
+    const { csr } = await token.generate('PKCS10', keyType, keySize, sigAlgo, false);
+    expect(readRequest(csr)).toContain('verify OK');
+  });
 
   it('refuses an id under which a key lies already', async () => {
     const make = () =>
@@ -196,7 +199,7 @@ describe('On a token of SoftHSM', () => {
 
   it('says which keys and signatures are missing', async () => {
     expect(token.isKeyAlgoSupported('ML-DSA')).toBe(false);
-    expect(token.isSignAlgoSupported('ecdsaWithSha256')).toBe(false);
+    expect(token.isSignAlgoSupported('sha3_256WithRsaEncryption')).toBe(false);
     const result = await token.generate('PKCS10', 'ML-DSA', 'ML-DSA-65', 'ML-DSA', false);
     expect(result).toEqual(failed('CKR_MECHANISM_INVALID raised by C_GenerateKeyPair'));
   });

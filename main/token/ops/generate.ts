@@ -1,8 +1,9 @@
 import { KeyTypeStr } from '../../../common/enums';
 import type { CsrResult, GenerateOptions } from '../../../common/token-results';
+import { MechanismEnum } from '../../../platform/cryptoki/constants';
 import { Logger } from '../../core/logger';
 import { t } from '../../locales';
-import { getSignMechanismByName } from '../../pki/signature-algorithms';
+import { getSignatureAlgoType, getSignMechanismByName } from '../../pki/signature-algorithms';
 import type { BaseToken } from '../base-token';
 import { CSRGenerator } from '../csr/csr-generator';
 import { allOrNothing } from './all-or-nothing';
@@ -68,5 +69,7 @@ export function isKeyAlgoSupported(token: BaseToken, keyType: string): boolean {
 export function isSignAlgoSupported(token: BaseToken, signAlgo: string): boolean {
   if (!signAlgo) return false;
   const wanted = getSignMechanismByName(signAlgo);
-  return token.mechanism.some((mechanism) => mechanism.type === wanted);
+  // Where a token signs only finished digests, the program makes them.
+  const plain = getSignatureAlgoType(wanted) === 'ECDSA' ? MechanismEnum.ECDSA : wanted;
+  return token.mechanism.some(({ type }) => type === wanted || type === plain);
 }

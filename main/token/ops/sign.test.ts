@@ -198,6 +198,9 @@ describe.each([
     const digestb64 = digest.toString('base64');
     const result = await token.sign(ec.certId, 'ecdsaWithSHA512', 'ECDSA', digestb64, { skiphash: true });
     checkDigest(result.datab64, digest, ec);
+    // SoftHSM signs only finished digests with such keys.
+    const whole = await token.sign(ec.certId, 'ecdsaWithSHA512', 'ECDSA', datab64);
+    check(whole.datab64, ec, '-sha512');
   });
 
   it('signs after requests that broke off', async () => {

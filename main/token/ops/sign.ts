@@ -12,6 +12,7 @@ import { RSAPSS } from '../../pkcs11/keys/rsa-pss';
 import { SLHDSA } from '../../pkcs11/keys/slh-dsa';
 import type { BaseToken } from '../base-token';
 import { findKeyObject, requireLogin, runLocked } from './locked-work';
+import { toSigningInput } from './signing-input';
 import { confirmPin, isInSignatureSlot } from './yubikey-slots';
 
 const log = Logger.getLogger('BaseToken');
@@ -49,9 +50,11 @@ export async function sign(
     await requireLogin(token, 'sign');
     const key = await findKeyObject(token, crypto, 'private', certificate);
     const { session, slot } = crypto;
-    const signer = session.createSign(chooseMechanism('sign', sigAlgo, format, options), key);
+    const chosen = chooseMechanism('sign', sigAlgo, format, options);
+    const [mechanism, input] = toSigningInput(crypto, chosen, data);
+    const signer = session.createSign(mechanism, key);
     if (isInSignatureSlot(slot, certId)) await confirmPin(session, signer);
-    return signer.onceAsync(data);
+    return signer.onceAsync(input);
   });
   if (!signature) return failed(error);
 
@@ -81,8 +84,9 @@ export async function verify(
   const { value: success = false, error } = await runLocked(token, 'verify', async () => {
     const [data, signature] = [datab64, sigb64].map((text) => Buffer.from(text, 'base64'));
     const key = await findKeyObject(token, crypto, 'public', certificate);
-    const mechanism = chooseMechanism('verify', sigAlgo, format, options);
-    return crypto.session.createVerify(mechanism, key).once(data!, signature!);
+    const chosen = chooseMechanism('verify', sigAlgo, format, options);
+    const [mechanism, input] = toSigningInput(crypto, chosen, data!);
+    return crypto.session.createVerify(mechanism, key).once(input, signature!);
   });
   if (!success) log.error('verify():failure to verify');
   return { success, error };
