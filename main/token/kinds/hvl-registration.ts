@@ -11,10 +11,10 @@ import { Misc } from '../../core/misc';
 import { notices } from '../../core/notices';
 import { shellExec } from '../../core/shell-exec';
 import { t } from '../../locales';
-import type { BaseToken } from '../base-token';
 import { failed, succeeded } from '../outcome';
 import { getProviderVerForUser, getRegistrationStatus, TOKEN_APPLICATION } from './hvl-status';
 import { PROVIDER_PRODUCT_CODES } from './provider-product-codes';
+import { installers } from './token-registration-manager';
 
 /** Registers the software key store with the operating system, so that other applications can use it. */
 
@@ -50,12 +50,11 @@ const PROVIDER_COMMANDS: Record<RegistrationOption, string> = {
 const TOKEN_PACKAGE = 'HVLToken.pkg';
 
 /** Throws when the status can't be read. */
-export async function registerProvider(token: BaseToken, option: RegistrationOption): Promise<Result> {
+export async function registerProvider(option: RegistrationOption): Promise<Result> {
   if (!Misc.isWin()) return failed('invalid operating system');
   const refusal = findRefusal(PROVIDER_RULES, await getRegistrationStatus(), option);
   if (refusal) return failed(refusal);
-  // An installer waits for the user. Meanwhile the token itself can be used.
-  return token.lock.acquire(`${token.hash}registerProvider`, async () => {
+  return installers.acquire('registerProvider', async () => {
     const cwd = packageFolder();
     const file = join(cwd, PROVIDER_PACKAGE);
     // Before the old provider goes: without the package nothing would take its place.
@@ -93,12 +92,12 @@ async function removeOldProvider(): Promise<void> {
 }
 
 /** Throws when the status can't be read. */
-export async function registerToken(token: BaseToken, option: RegistrationOption): Promise<Result> {
+export async function registerToken(option: RegistrationOption): Promise<Result> {
   if (!Misc.isMac()) return failed('invalid operating system');
   if (option === 'remove_install') return failed('invalid operation');
   const refusal = findRefusal(TOKEN_RULES, await getRegistrationStatus(), option);
   if (refusal) return failed(refusal);
-  return token.lock.acquire(`${token.hash}registerToken`, async () => {
+  return installers.acquire('registerToken', async () => {
     try {
       const result = option === 'unregister' ? await removeApplication() : await installApplication(option);
       if (result.success) notices.removeUnique(ActionType.UpdateHVLTokenAction);

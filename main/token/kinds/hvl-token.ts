@@ -99,12 +99,12 @@ export class HVLToken extends TokenKind {
 
   /** Registers with Windows. */
   override async registerProvider(option: RegistrationOption): Promise<Result> {
-    return registration.registerProvider(this, option);
+    return registration.registerProvider(option);
   }
 
   /** Registers with macOS. */
   override async registerToken(option: RegistrationOption): Promise<Result> {
-    return registration.registerToken(this, option);
+    return registration.registerToken(option);
   }
 
   override async getRegistrationStatus(): Promise<TokenRegStatus> {

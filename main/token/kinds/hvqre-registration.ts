@@ -9,7 +9,6 @@ import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
 import { notices } from '../../core/notices';
 import { type ProgramCommand, shellExec } from '../../core/shell-exec';
-import type { BaseToken } from '../base-token';
 import { failed } from '../outcome';
 import { findInstalledVersion } from './installed-versions';
 import { type ComponentConfig, TokenRegistrationManager } from './token-registration-manager';
@@ -50,19 +49,19 @@ export async function getInstalledProvTokenVer(): Promise<string> {
   return success ? stdout.trim() : '';
 }
 
-export async function registerProvider({ lock }: BaseToken, option: RegistrationOption): Promise<Result> {
+export async function registerProvider(option: RegistrationOption): Promise<Result> {
   const lockKey = `${LABEL}-Provider`;
   const executeOperationCallback = () => runWindowsInstaller(option, lockKey);
-  const cfg = { ...component(), tokenLabel: lockKey, lock, lockKey, executeOperationCallback };
+  const cfg = { ...component(), tokenLabel: lockKey, lockKey, executeOperationCallback };
   const result = await TokenRegistrationManager.registerWinProvider(cfg, option);
   withdrawUpdate(ActionType.UpdateQREProviderAction, option, result);
   return result;
 }
 
-export async function registerToken({ lock }: BaseToken, option: RegistrationOption): Promise<Result> {
+export async function registerToken(option: RegistrationOption): Promise<Result> {
   const lockKey = `${LABEL}-token`;
   const executeOperationCallback = () => runMacInstaller(option, lockKey);
-  const cfg = { ...component(), lock, lockKey, executeOperationCallback };
+  const cfg = { ...component(), lockKey, executeOperationCallback };
   const result = await TokenRegistrationManager.registerMacToken(cfg, option);
   withdrawUpdate(ActionType.UpdateQRETokenAction, option, result);
   return result;

@@ -83,11 +83,11 @@ export class HVQREToken extends TokenKind {
   }
 
   override async registerProvider(option: RegistrationOption): Promise<Result> {
-    return registration.registerProvider(this, option);
+    return registration.registerProvider(option);
   }
 
   override async registerToken(option: RegistrationOption): Promise<Result> {
-    return registration.registerToken(this, option);
+    return registration.registerToken(option);
   }
 
   override async getRegistrationStatus(): Promise<TokenRegStatus> {

@@ -160,6 +160,7 @@ describe('Windows', () => {
   it('leaves token and shell to everybody else while an installer waits for the user', async () => {
     startWindows({ all: ['1.5.0'], own: ['1.0.2'] });
     const token = (await makeToken(undefined, { id: 'HVSWKS' })) as HVLToken;
+    const agent = await makeToken(undefined, { id: 'PWK' });
     const manager = new TokenManager();
     vi.spyOn(manager, 'getHVLToken').mockReturnValue(token);
     const runCmd = vi.mocked(shellExec.runCmd);
@@ -169,13 +170,14 @@ describe('Windows', () => {
       const locks = [
         options?.lockName === undefined,
         manager.lock.isBusy(manager.LOCK),
-        token.lock.isBusy(token.hash),
+        token.lock.isBusy() || agent.lock.isBusy(),
       ];
       if (`${command}`.match(/msi/)) held.push(locks);
       return answer(command, options);
     });
     expect(await manager.registerProvider('remove_install')).toEqual(succeeded);
-    expect(held).toEqual(Array(2).fill([false, false, false]));
+    expect(await agent.registerProvider('unregister')).toEqual(succeeded);
+    expect(held).toEqual(Array(3).fill([false, false, false]));
   });
 
   it('installs and removes nothing without the package', async () => {

@@ -2,7 +2,7 @@ import { lt } from 'semver';
 import { TokenRegStatus } from '../../../common/enums';
 import type { Result } from '../../../common/result';
 import type { RegistrationOption } from '../../../common/token-results';
-import type { Lock } from '../../core/lock';
+import { Lock } from '../../core/lock';
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
 import { t } from '../../locales';
@@ -10,6 +10,9 @@ import { failed, succeeded } from '../outcome';
 import { type PackagedComponent, tokenHooks } from '../token-hooks';
 
 const log = Logger.getLogger('TokenRegistrationManager');
+
+/** Not the tokens' own: an installer may wait for the user, and he can go on with them, or end the program. */
+export const installers = new Lock();
 
 /** The component that lets other applications use a key store. */
 export interface ComponentConfig {
@@ -21,7 +24,6 @@ export interface ComponentConfig {
 }
 
 export interface RegistrationConfig extends ComponentConfig {
-  lock: Lock;
   lockKey: string;
   /** Runs the installer or uninstaller. */
   executeOperationCallback(): Promise<Result>;
@@ -99,7 +101,7 @@ async function register(flow: Flow, cfg: RegistrationConfig, option: Registratio
       log.warn(`register(): ${refusal}`);
       return failed(refusal);
     }
-    return await cfg.lock.acquire(cfg.lockKey, async () => {
+    return await installers.acquire(cfg.lockKey, async () => {
       const result = await cfg.executeOperationCallback();
       if (!result.success) return result;
       const failure = flow.judge(option, await TokenRegistrationManager.getRegistrationStatus(cfg));
