@@ -159,9 +159,10 @@ describe('a cache file', () => {
     const saved = cache.saveSoon();
     while (!existsSync(folder)) await nextTurn();
     cache.set('a', { n: 2 });
-    cache.set('b', {});
+    const long = { text: 'ü'.repeat(1_000_000) };
+    cache.set('b', long);
     await Promise.all([saved, cache.saveSoon()]);
-    expect(new BaseCache('soon').getAll()).toMatchObject([{ n: 2 }, {}]);
+    expect(new BaseCache('soon').getAll()).toMatchObject([{ n: 2 }, long]);
   });
 
   it('that cannot be written leaves the items in memory', () => {

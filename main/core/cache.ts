@@ -13,6 +13,8 @@ const log = Logger.getLogger('BaseCache');
 
 const CIPHER = 'aes-256-cbc';
 const IV_LENGTH = 16;
+/** Some records are as long as many others together. */
+const PART_LENGTH = 1024 * 1024;
 
 /** As it stands in the file. */
 interface StoredItem {
@@ -180,7 +182,12 @@ export class BaseCache<T extends object = Record<string, unknown>> {
     const iv = randomBytes(IV_LENGTH);
     const cipher = createCipheriv(CIPHER, this.key(), iv);
     yield `${iv.toString('base64')}|`;
-    for (const text of texts) yield cipher.update(text, 'utf8', 'base64');
+    for (const text of texts) {
+      const bytes = Buffer.from(text);
+      for (let start = 0; start < bytes.length; start += PART_LENGTH) {
+        yield cipher.update(bytes.subarray(start, start + PART_LENGTH), undefined, 'base64');
+      }
+    }
     yield cipher.final('base64');
   }
 

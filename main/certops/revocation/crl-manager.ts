@@ -109,7 +109,7 @@ export class CRLManager extends Manager {
       thisUpdate: thisUpdate.toISOString(),
       ...(nextUpdate && { nextUpdate: nextUpdate.toISOString() }),
     });
-    this.cache.save();
+    void this.cache.saveSoon();
   }
 }
 
