@@ -26,14 +26,14 @@ describe('the instance lock', () => {
   });
 
   afterEach(() => {
-    for (const lock of locks.splice(0)) lock.release();
+    for (const lock of locks.splice(0)) lock.stopListening();
     rmSync(folder, { recursive: true, force: true });
   });
 
   it.each([
     { name: 'a short home', home: 'home' },
     { name: 'a home whose path is longer than a socket address', home: 'x'.repeat(120) },
-  ])('is held once in $name, is closed to other users, and can be taken again', async ({ home }) => {
+  ])('is held once in $name, and is closed to other users', async ({ home }) => {
     const path = join(folder, home);
     const onHandover = vi.fn();
     const first = create(path, onHandover);
@@ -41,8 +41,6 @@ describe('the instance lock', () => {
     expect(statSync(join(path, 'instance.sock')).mode & 0o777).toBe(0o600);
     expect(await create(path).acquire(handover)).toBe(false);
     expect(onHandover).toHaveBeenCalledExactlyOnceWith(handover);
-    first.release();
-    expect(await create(path).acquire(handover)).toBe(true);
   });
 
   it('goes to one of several starts at the same moment, also after a killed instance', async () => {

@@ -1,6 +1,5 @@
 import { randomUUID } from 'node:crypto';
 import {
-  closeSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
@@ -35,7 +34,10 @@ const RETRY_MS = 20;
 /** The end of a program that closes its windows in order can take so long. */
 const ENDING_MS = 45_000;
 
-/** One instance for each application home: whoever holds the home's lock file is it, and listens for the others. */
+/**
+ * One instance for each application home: whoever holds the home's lock file is it, and listens for the others. Only the
+ * end of its process gives the lock back.
+ */
 export class InstanceLock {
   private server: Server | undefined;
   private file: number | undefined;
@@ -71,13 +73,6 @@ export class InstanceLock {
     this.server.close();
     this.server = undefined;
     this.removeAddress();
-  }
-
-  release(): void {
-    if (this.file === undefined) return;
-    this.stopListening();
-    closeSync(this.file);
-    this.file = undefined;
   }
 
   private removeAddress(): void {
