@@ -112,9 +112,10 @@ it.each([
 
 it.each([
   { name: 'that takes everybody', login: undefined, isTls: false, asked: 1 },
+  { name: 'to an IPv6 address', login: undefined, isTls: false, asked: 1, host: '::1', target: '[::1]' },
   { name: 'that wants a log-in', login: 'ann:-secret x', isTls: false, asked: 2 },
   { name: 'that speaks TLS and wants a log-in', login: 'ann:-secret x', isTls: true, asked: 2 },
-])('goes through a proxy $name', async ({ login, isTls, asked }) => {
+])('goes through a proxy $name', async ({ login, isTls, asked, host = 'localhost', target = host }) => {
   const tls = isTls ? { cert: readFileSync(serverKey.cert), key: readFileSync(serverKey.key) } : undefined;
   const proxy = await startForwardProxy({ login, tls });
   closing.push(proxy);
@@ -122,9 +123,9 @@ it.each([
   const kind = isTls ? 'https' : 'http';
   const through = { [`${kind}ProxyHost`]: 'localhost', [`${kind}ProxyPort`]: proxy.port };
   const person = { proxyAuthReq: true, proxyUserName: 'ann', proxyPassword: '-secret x' } as const;
-  const result = await run({ ...address, port, chain: root.cert, ...through, ...person });
+  const result = await run({ ...address, host, port, chain: root.cert, ...through, ...person });
   expect(result).toMatchObject({ code: 0, stderr: '' });
-  expect(proxy.requests).toEqual(Array(asked).fill(`CONNECT localhost:${port}`));
+  expect(proxy.requests).toEqual(Array(asked).fill(`CONNECT ${target}:${port}`));
 });
 
 describe('ends with the reason when', () => {

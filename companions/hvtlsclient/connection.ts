@@ -1,5 +1,5 @@
 import { existsSync, readFileSync } from 'node:fs';
-import type { Socket } from 'node:net';
+import { isIPv6, type Socket } from 'node:net';
 import { setTimeout as delay } from 'node:timers/promises';
 import { type ConnectionOptions, rootCertificates, type TLSSocket } from 'node:tls';
 import { offersBasic } from '../../common/http-challenge';
@@ -32,7 +32,8 @@ async function connectTrusting(
   { host, ip, port, proxy }: Options,
   key: ClientKey | undefined,
 ): Promise<TLSSocket> {
-  const socket = proxy ? await passProxy(proxy, `${host}:${port}`, ca) : await openHost(host, ip, port);
+  const name = isIPv6(host) ? `[${host}]` : host;
+  const socket = proxy ? await passProxy(proxy, `${name}:${port}`, ca) : await openHost(host, ip, port);
   return encrypt(socket, host, { ca, ...key });
 }
 

@@ -25,7 +25,7 @@ const KEY_ARGUMENTS = {
   EC: ['-newkey', 'ec', '-pkeyopt', 'ec_paramgen_curve:P-256'],
 };
 
-/** Signs itself without an issuer. It is good for the server "localhost" and for clients. */
+/** Signs itself without an issuer. It is good for this computer as a server, and for clients. */
 export function makeCertificate(
   name: string,
   type: keyof typeof KEY_ARGUMENTS = 'EC',
@@ -37,7 +37,7 @@ export function makeCertificate(
     'openssl',
     [
       ...['req', '-x509', '-nodes', '-days', '2', '-subj', `/CN=${name}`, ...KEY_ARGUMENTS[type]],
-      ...['-keyout', files.key, '-out', files.cert, '-addext', 'subjectAltName=DNS:localhost'],
+      ...['-keyout', files.key, '-out', files.cert, '-addext', 'subjectAltName=DNS:localhost,IP:::1'],
       ...(issuer ? ['-CA', issuer.cert, '-CAkey', issuer.key, '-addext', 'basicConstraints=CA:FALSE'] : []),
     ],
     { stdio: 'ignore' },

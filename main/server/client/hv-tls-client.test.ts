@@ -92,6 +92,12 @@ it('names neither proxy nor key nor limits that there are none of', async () => 
   expect(command.slice(3)).toEqual(['--ip', expect.any(String), '--path', '/', '--method', 'GET']);
 });
 
+it('calls a host by its IPv6 address, which stands in brackets', async () => {
+  runCmd.mockResolvedValueOnce(respond('200', '[]'));
+  await new HvTlsClient({ host: '[::1]' }).get('/', headers);
+  expect(runCmd.mock.lastCall![0].slice(1, 5)).toEqual(['--host', '::1', '--ip', '::1']);
+});
+
 it('leaves names to the proxy, and asks no name server, which may be silent', async () => {
   runCmd.mockResolvedValueOnce(respond('200', '[]'));
   const host = 'no.such.name.invalid';

@@ -117,7 +117,9 @@ export class HvTlsClient {
 
   /** The part of the command line that says where to connect, and as whom. */
   private async getCmd(): Promise<string[]> {
-    const { host, token, cid, pin, port, chain, verbose, timeout, proxy } = this.options;
+    const { token, cid, pin, port, chain, verbose, timeout, proxy } = this.options;
+    // Only in an address an IPv6 address stands in brackets.
+    const host = this.options.host.replace(/^\[|\]$/g, '');
     return [
       ...option('host', host),
       ...option('ip', await findAddress(host, proxy)),
