@@ -14,6 +14,8 @@ const CODE_TEXTS = [
   ['CKR_PIN_LEN_RANGE', 'error.ckr.pin-len-range'],
   ['CKR_PIN_EXPIRED', 'error.ckr.pin-expired'],
   ['CKR_PIN_LOCKED', 'error.ckr.pin-locked'],
+  // Whatever cut a reset off, the next one brings it to its end.
+  ['CKR_USER_PIN_NOT_INITIALIZED', 'error.ckr.pin-missing'],
   ['CKR_KEY_SIZE_RANGE', 'error.ckr.key-size-range'],
   ['CKR_ATTRIBUTE_VALUE_INVALID', 'error.ckr.attr-val-invalid'],
   ['CKR_FUNCTION_FAILED', 'error.ckr.func-failed'],

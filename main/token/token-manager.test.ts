@@ -122,6 +122,20 @@ describe('The software key store', () => {
     expect(manager.getDeviceToken()).toBe(device);
   });
 
+  it('says what helps when a reset of its PIN was cut off', async () => {
+    rmSync(TOKEN_DIR, { recursive: true });
+    await start(VAULT);
+    await manager.initToken('HVSWKS-1', SO_PIN, PIN, '');
+    const { slot } = manager.getHVLToken()!.crypto!;
+    slot.closeAll();
+    await slot.initToken(SO_PIN, HVLToken.LABEL);
+    await manager.refresh();
+    const error = 'The token has no PIN yet. Set one with "Reset PIN".';
+    expect(await manager.login('HVSWKS-1', UserType.USER, PIN)).toEqual({ success: false, error });
+    expect(await manager.resetPIN('HVSWKS-1', SO_PIN, PIN, '')).toMatchObject(succeeded);
+    expect(await manager.login('HVSWKS-1', UserType.USER, PIN)).toEqual(succeeded);
+  });
+
   it('is ready after its initialisation, also when a call fails while it is read anew', async () => {
     rmSync(TOKEN_DIR, { recursive: true });
     await start(VAULT);
