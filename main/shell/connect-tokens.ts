@@ -31,7 +31,7 @@ export function connectTokens(): void {
     getIssuedCerts: () => HksCertManager.getInstance().getAll(false, false, false),
     getProfiles: () => ProfileManager.getInstance().getAll(false, false),
     cleanUpOnDelete,
-    offerLost: (certificates) => offerLost(CertManager.getInstance(), certificates),
+    offerLost: (...lost) => offerLost(CertManager.getInstance(), ...lost),
   });
   AppContext.getInstance().windowsToClose.push(() => {
     for (const window of PINDialog.windows) window.close();

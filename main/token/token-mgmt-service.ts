@@ -54,20 +54,14 @@ export class TokenMgmtService extends Service {
     return this.manager.verifyPIN(tokenId, pin);
   }
 
-  async resetPIN(
+  resetPIN(
     tokenId: string,
     sopin: string,
     pin: string,
     label: string,
     keyAlgo?: string,
   ): Promise<ResetPinResult> {
-    const held = [...(this.manager.tokens.get(tokenId)?.certificates.values() ?? [])];
-    const result = await this.manager.resetPIN(tokenId, sopin, pin, label, keyAlgo);
-    // A failure that leaves no token says nothing of its certificates.
-    if (result.success || result.tokenId) {
-      tokenHooks.offerLost(held).catch((error) => log.error(`resetPIN():${Misc.getErrMsg(error)}`));
-    }
-    return result;
+    return this.replaceKeys(tokenId, () => this.manager.resetPIN(tokenId, sopin, pin, label, keyAlgo));
   }
 
   initToken(tokenId: string, sopin: string, pin: string, label: string): Promise<RestoreResult> {
@@ -79,7 +73,7 @@ export class TokenMgmtService extends Service {
   }
 
   restoreToken(tokenId: string, ...backup: Parameters<BaseToken['restoreToken']>): Promise<RestoreResult> {
-    return this.manager.restoreToken(tokenId, ...backup);
+    return this.replaceKeys(tokenId, () => this.manager.restoreToken(tokenId, ...backup));
   }
 
   async registerProvider(option: RegistrationOption): Promise<Result> {
@@ -113,6 +107,19 @@ export class TokenMgmtService extends Service {
   protected async _start(): Promise<void> {}
   protected async _update(): Promise<void> {}
   protected async _stop(): Promise<void> {}
+
+  /** What the token has lost is offered anew. */
+  private async replaceKeys<T extends RestoreResult>(tokenId: string, work: () => Promise<T>): Promise<T> {
+    const token = this.manager.tokens.get(tokenId);
+    const held = [...(token?.certificates.values() ?? [])];
+    const hash = token?.hash ?? '';
+    const result = await work();
+    // A failure that leaves no token says nothing of its certificates.
+    if (result.success || result.tokenId) {
+      tokenHooks.offerLost(held, hash).catch((error) => log.error(`replaceKeys():${Misc.getErrMsg(error)}`));
+    }
+    return result;
+  }
 
   private get manager(): TokenManager {
     return TokenManager.getInstance();

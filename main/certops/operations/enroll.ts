@@ -72,7 +72,8 @@ async function run(registry: CertManager, choice: EnrollChoice, result: CertOpsR
       request: async (csr) => {
         if (request.answer) return request.answer;
         const answer = await client.cert.enroll({ profileId, csr, nvp, requestorEmail, tncAccepted });
-        if (answer) keepRequest(profile, request, answer.id, contents);
+        const { userId } = client;
+        if (answer) keepRequest(profile, request, { enrollmentId: answer.id, userId }, contents);
         return answer;
       },
       issue: (enrollmentId) => client.cert.issue({ enrollmentId }),

@@ -62,6 +62,7 @@ const isFull = () =>
   });
 
 const POST = 'POST';
+const resetArguments = () => [token.id, SO_PIN, PIN, token.label] as const;
 
 it.each<{ step: string; cut: () => unknown }>([
   {
@@ -269,9 +270,22 @@ it('forgets a renewal that waits for its token once the certificate is revoked',
   expect([await certOpsHooks.pendingRenewals.getIds(), posted]).toEqual([[], []]);
 });
 
-it('offers at once what "Reset PIN" has destroyed, and gives it to who asks', async () => {
+it.each([
+  { name: '"Reset PIN"', replaceKeys: () => TokenMgmtService.getInstance().resetPIN(...resetArguments()) },
+  {
+    name: 'the restore of an older backup',
+    replaceKeys: () => {
+      const manager = TokenManager.getInstance();
+      vi.spyOn(manager, 'restoreToken').mockImplementation(() => manager.resetPIN(...resetArguments()));
+      return TokenMgmtService.getInstance().restoreToken(token.id, '', SO_PIN, PIN, 'password', false);
+    },
+  },
+])('offers at once what $name has destroyed, and gives it to who asks', async ({ replaceKeys }) => {
   await check();
   await enroll('Email encryption');
+  await withPolicy(BY_HAND, { manualApproval: true }, async () => {
+    expect(await enroll(BY_HAND)).toMatchObject({ status: 'PENDING' });
+  });
   posted.length = 0;
   posted.push(Notice.create({ uniqueId: `RenewCertAction-${world.state.certificates[0]!.record.id}` }));
   // As the store of Windows lists it.
@@ -285,12 +299,12 @@ it('offers at once what "Reset PIN" has destroyed, and gives it to who asks', as
     await registry.load();
     registry.certificates.set('copy', copy);
   });
-  tokenHooks.offerLost = (held) => offerLost(registry, held);
-  const { error } = await TokenMgmtService.getInstance().resetPIN(token.id, SO_PIN, PIN, token.label);
-  expect(error).toBe('');
-  await vi.waitFor(() => expect(posted).toHaveLength(2), { timeout: 30_000 });
+  tokenHooks.offerLost = (...lost) => offerLost(registry, ...lost);
+  expect((await replaceKeys()).error).toBe('');
+  await vi.waitFor(() => expect(posted).toHaveLength(3), { timeout: 30_000 });
   const [signIn, mail] = world.state.certificates.map(({ record }) => record);
   expect(posted.map(({ uniqueId }) => uniqueId)).toEqual([
+    `EnrollCertAction-${profileNamed(BY_HAND).id}`,
     `EnrollCertAction-${signIn!.certProfileId}`,
     `RecoverKeyAction-${mail!.id}`,
   ]);

@@ -12,6 +12,7 @@ import { verifyKeySignAlg } from './key-algorithms';
 import { runPostActions } from './post-actions';
 import { repeat } from './repeat';
 import { reportIn } from './report-in';
+import { forgetRequest } from './sent-requests';
 
 /**
  * Brings a certificate back to its key, which is still on the token. Throws when there is no such token or user.
@@ -33,6 +34,7 @@ export function resume(registry: CertManager, choice: RepeatChoice): Promise<Cer
       }
       const issued = { certType: 'X509', cert: record.cert } as const;
       const isSynced = await importIssued(registry, token, profile, result, issued);
+      forgetRequest(record.enrollmentId);
       try {
         await records.resumed(hksCertId);
       } catch (error) {

@@ -8,8 +8,10 @@ import { Misc } from '../../core/misc';
 import { HksCertManager } from '../../server/records/hks-cert-manager';
 import { HksEnrollManager } from '../../server/records/hks-enroll-manager';
 import type { BaseToken } from '../../token/base-token';
+import { TokenManager } from '../../token/token-manager';
 import { KeyPlace } from './key-place';
 import { type KeyRequest, toRequest } from './key-request';
+import type { Matter } from './offers';
 import { isMissing } from './resume-check';
 
 const log = Logger.getLogger('CertEnrollImpl');
@@ -18,6 +20,7 @@ const log = Logger.getLogger('CertEnrollImpl');
 interface SentRequest {
   enrollmentId: string;
   profileId: string;
+  userId?: string;
   tokenHash: string;
   csr: string;
   keyId: string;
@@ -35,15 +38,15 @@ const sent = new BaseCache<SentRequest>('sentRequests', LIFETIME_MS);
 export function keepRequest(
   profile: CertProfileRecord,
   { token, csr, keyId }: KeyRequest,
-  enrollmentId: string,
+  { enrollmentId, userId }: Pick<SentRequest, 'enrollmentId' | 'userId'>,
   contents: unknown,
 ): void {
   // Without a key of its own nothing would be left of it.
   if (!keyId) return;
   const keyInPlace = KeyPlace.find(token, profile)?.readKey();
   const digest = toDigest(contents);
-  const { id: profileId } = profile;
-  sent.set(enrollmentId, { enrollmentId, profileId, tokenHash: token.hash, csr, keyId, keyInPlace, digest });
+  const known = { enrollmentId, userId, profileId: profile.id, tokenHash: token.hash };
+  sent.set(enrollmentId, { ...known, csr, keyId, keyInPlace, digest });
   sent.save();
 }
 
@@ -68,26 +71,49 @@ export async function takeUpRequest(
   try {
     const enrollments = await HksEnrollManager.getInstance().getAll(true);
     const certs = await HksCertManager.getInstance().getAll(true, true);
-    for (const { enrollmentId: id, csr, keyId, keyInPlace, digest } of left) {
-      const status = enrollments.find((each) => each.id === id)?.status;
+    for (const each of left) {
+      const { enrollmentId: id, csr, keyId, digest } = each;
+      const status = enrollments.find((enrollment) => enrollment.id === id)?.status;
       if (!status || isWaiting(status)) continue;
       const request = toRequest(token, profile, csr, keyId);
-      const hasKey = request.hasKey() && KeyPlace.find(token, profile)?.readKey() === keyInPlace;
+      const isHere = hasKey(token, profile, each);
       const isReady = status === EnrollStatus.READY;
       const isOpen = isReady || certs.some((cert) => cert.enrollmentId === id && isMissing(cert));
-      if (hasKey && isOpen && digest === toDigest(contents)) {
+      if (isHere && isOpen && digest === toDigest(contents)) {
         found = { ...request, answer: { id, status } };
         continue;
       }
       // Somebody has approved another one, which the user still wants.
-      if (hasKey && isReady && profile.policy.manualApproval) continue;
-      if (hasKey && status !== EnrollStatus.ISSUED) await request.discard();
+      if (isHere && isReady && profile.policy.manualApproval) continue;
+      if (isHere && status !== EnrollStatus.ISSUED) await request.discard();
       forgetRequest(id);
     }
   } catch (error) {
     log.warn(`takeUpRequest():${profile.name}: ${Misc.getErrMsg(error)}`);
   }
   return found;
+}
+
+/** Those whose keys have gone from the token: their certificates could come no more. */
+export function forgetLostRequests(tokenHash: string, profiles: readonly CertProfileRecord[]): Matter[] {
+  const token = TokenManager.getInstance().getTokenByHash(tokenHash);
+  const lost: Matter[] = [];
+  for (const request of sent.getAll().filter((each) => each.tokenHash === tokenHash)) {
+    const profile = profiles.find(({ id }) => id === request.profileId);
+    if (!profile || (token && hasKey(token, profile, request))) continue;
+    lost.push({ type: 'enroll', profile, userId: request.userId });
+    forgetRequest(request.enrollmentId);
+  }
+  return lost;
+}
+
+function hasKey(
+  token: BaseToken,
+  profile: CertProfileRecord,
+  { csr, keyId, keyInPlace }: SentRequest,
+): boolean {
+  const isUnchanged = KeyPlace.find(token, profile)?.readKey() === keyInPlace;
+  return isUnchanged && toRequest(token, profile, csr, keyId).hasKey();
 }
 
 const toDigest = (contents: unknown) =>
