@@ -6,7 +6,7 @@ import { DeviceManager } from '../../server/device/device-manager';
 import type { HksCert } from '../../server/records/hks-cert-manager';
 import { findLast } from '../../server/records/hks-enroll-manager';
 import type { CertManager } from '../cert-manager';
-import { checkTokenStatus, getKSIdsFromProfile, isServedHere } from './key-stores';
+import { checkTokenStatus, getKSIdsFromProfile, hasLostKey, isServedHere } from './key-stores';
 import { isTooNew, type Matter, postAttention, postOffer, postReplacement, postTooNew } from './offers';
 import { checkEach, type Records, readAllRecords } from './profile-checks';
 
@@ -48,8 +48,14 @@ export async function checkProfiles(
   const checks = checkEach('enroll', profiles, async (profile) => {
     const { last, cert } = findIssued(profile);
     // The latest request can be that of a renewal, and leaves the old certificate in use. Or another computer has sent it.
+    const hasOwn = certs.some((each) => isInUseHere(each, profile));
     const isOurs = last?.status === EnrollStatus.ISSUED && cert?.hkwCert !== undefined;
-    if (!isOurs && certs.some((each) => isInUseHere(each, profile))) return;
+    if (!isOurs && hasOwn) return;
+    const isLost = !hasOwn && cert?.status === CertStatus.VALID && hasLostKey(cert);
+    if (isLost && !profile.isForImport && !(await fetching).has(cert.id)) {
+      postReplacement(profile, cert);
+      return;
+    }
     const isHere = isOurs || (cert !== undefined && (await fetching).has(cert.id));
     if (!mayEnroll(profile, last?.status, cert?.status, isHere)) return;
     await check(profile, getUsers(profile), enrollNext, cert);
@@ -57,8 +63,11 @@ export async function checkProfiles(
   await Promise.all([fetching, checks]);
 }
 
-const isInUseHere = ({ certProfileId, status, isRenewed, hkwCert }: HksCert, { id }: CertProfileRecord) =>
-  certProfileId === id && status === CertStatus.VALID && !isRenewed && hkwCert !== undefined;
+function isInUseHere(cert: HksCert, { id }: CertProfileRecord): boolean {
+  const { certProfileId, status, isRenewed, hkwCert } = cert;
+  const isInUse = certProfileId === id && status === CertStatus.VALID && !isRenewed;
+  return isInUse && hkwCert !== undefined && !hasLostKey(cert);
+}
 
 /** @param issued what the last request has brought */
 async function check(

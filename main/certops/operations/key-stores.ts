@@ -45,6 +45,15 @@ export function getSlot({ id }: BaseToken, { policy }: CertProfileRecord): strin
   return id.startsWith('YUBIKEY') ? policy.yubikeySlot || YubiKeySlot.Authentication : undefined;
 }
 
+/**
+ * Another key has taken the place of the certificate's own on a YubiKey, which leaves the certificate. A renewal that was
+ * begun still brings another one.
+ */
+export function hasLostKey({ id, hkwCert }: HksCert): boolean {
+  const isAlone = hkwCert?.tokenId.startsWith(KeyStoreIds.YUBIKEY) && !hkwCert.publicKeyId;
+  return isAlone === true && !findTokenOfProof(id);
+}
+
 /** The token that holds the certificate, as long as the profile allows that one. */
 export function findOwnToken(
   { id, thumbprintSha256 }: Pick<HksCert, 'id' | 'thumbprintSha256'>,

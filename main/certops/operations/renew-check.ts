@@ -66,7 +66,8 @@ function findRenewableCert({ id, name, policy }: CertProfileRecord, certs: reado
   const { renewalWindowDays } = policy;
   if (!renewalWindowDays) throw new Error(t('error.profile-no-renewal-window', { profname: name }));
   const now = Date.now();
-  return valid.filter(({ notAfter }) => notAfter.getTime() - renewalWindowDays * DAY_MS < now);
+  const isNearEnd = ({ notAfter }: HksCert) => notAfter.getTime() - renewalWindowDays * DAY_MS < now;
+  return valid.filter((cert) => isNearEnd(cert) || hasMadeRoom(cert));
 }
 
 /** Tries those again whose token has come. */
@@ -124,6 +125,10 @@ function isHere({ id, hkwCert }: HksCert): boolean {
   // On a YubiKey the old certificate makes room for the new key, before the new certificate is there.
   return findTokenOfProof(id) !== undefined;
 }
+
+/** For a renewal on a YubiKey that was cut off: the old key is gone. */
+const hasMadeRoom = ({ id, hkwCert }: HksCert) =>
+  !hkwCert?.publicKeyId && findTokenOfProof(id)?.keyStoreId === KeyStoreIds.YUBIKEY;
 
 const isDeleted = ({ thumbprintSha256 }: HksCert) => deletedCerts.has(thumbprintSha256);
 

@@ -158,6 +158,40 @@ describe('What the program does by itself', () => {
   });
 });
 
+describe('When the user has a new key made in the place of another one, and then', () => {
+  beforeEach(async () => {
+    expect(await enroll(HARDWARE, yubiKey.id)).toMatchObject({ error: '' });
+  });
+
+  it('the web service refuses its certificate, he is offered the lost one anew', async () => {
+    world.overrides = [{ path: '/api/v1/cert/enrollment', method: 'POST', status: 403 }];
+    expect(await enroll(OTHER, yubiKey.id)).toMatchObject({ success: false });
+    world.overrides = [];
+    posted.length = 0;
+    await checkEnrollments();
+    expect(titlesFor(HARDWARE)).toEqual(['action.title.enroll-cert']);
+    expect(await enroll(HARDWARE, yubiKey.id)).toMatchObject({ error: '' });
+    posted.length = 0;
+    await checkEnrollments();
+    expect(titlesFor(HARDWARE)).toEqual([]);
+  });
+
+  it('his renewal is cut off, the next check goes on with it long before the old certificate ends', async () => {
+    const { id: hksCertId, certProfileId: profileId } = world.state.certificates[0]!.record;
+    world.overrides = [{ path: '/api/v1/cert/renewal-enrollment', isDown: true }];
+    const renewed = await registry.renew({ tokenId: yubiKey.id, profileId, hksCertId });
+    expect(renewed).toMatchObject({ success: false });
+    world.overrides = [];
+    await withPolicy(HARDWARE, AUTOMATIC, async () => {
+      await checkEnrollments();
+      await CertMgmtService.getInstance().renewCheck();
+    });
+    expect(titlesFor(HARDWARE)).toEqual(['notice.title.auto-renew-success']);
+    expect(world.state.certificates).toHaveLength(2);
+    expect(await sign(world.state.certificates[1]!.record.thumbprintSha256)).toBe('');
+  });
+});
+
 describe('The key that the user imports stays, with its certificate, while the program enrolls by itself and', () => {
   let importing: Promise<void> | undefined;
   /** Has him import it right after the new key is made. */
