@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { KeyStoreIds, PolicyKSType } from '../../../common/enums';
 import { Notice } from '../../../common/notice';
 import { CKR } from '../../../platform/cryptoki/constants';
 import { Pkcs11Error } from '../../../platform/cryptoki/error';
@@ -308,6 +309,9 @@ it.each([
     `EnrollCertAction-${signIn!.certProfileId}`,
     `RecoverKeyAction-${mail!.id}`,
   ]);
+  const due = { renewalWindowDays: 400, allowedKeyStores: [KeyStoreIds.HVSWKS, PolicyKSType.ANY_HARDWARE] };
+  await withPolicy('Sign-in', due, async () => void (await service.renewCheck()));
+  expect(posted).toHaveLength(3);
   expect(await enroll('Sign-in')).toMatchObject({ success: true, error: '' });
 });
 

@@ -2,6 +2,7 @@ import { ActionType, CertStatus } from '../../../common/enums';
 import { uniqueActionId } from '../../../common/notice';
 import { notices } from '../../core/notices';
 import type { Certificate } from '../../pki/certificate';
+import { deletedCerts } from '../../server/records/deleted-certs';
 import { HksCertManager } from '../../server/records/hks-cert-manager';
 import { ProfileManager } from '../../server/records/profile-manager';
 import type { CertManager } from '../cert-manager';
@@ -29,6 +30,8 @@ export async function offerLost(
     const isLost = lost.some(({ thumbprintSha256 }) => thumbprintSha256 === record.thumbprintSha256);
     if (!isLost || record.status !== CertStatus.VALID || record.isRenewed) continue;
     notices.removeUnique(uniqueActionId(ActionType.RenewCertAction, record.id));
+    // Or a check would look for it on a card that isn't plugged in.
+    deletedCerts.add(record.thumbprintSha256);
     const profile = profiles.find(({ id }) => id === record.certProfileId);
     if (profile && !profile.isForImport) postReplacement(profile, record);
   }
