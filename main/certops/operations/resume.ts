@@ -3,7 +3,6 @@ import { t } from '../../locales';
 import { Certificate } from '../../pki/certificate';
 import { HksCertManager } from '../../server/records/hks-cert-manager';
 import { UserInfoManager } from '../../server/records/user-info-manager';
-import { requireLogin } from '../../token/ops/locked-work';
 import type { CertManager } from '../cert-manager';
 import type { RepeatChoice } from '../types';
 import { findArrived, importIssued } from './arrival';
@@ -13,6 +12,7 @@ import { runPostActions } from './post-actions';
 import { repeat } from './repeat';
 import { reportIn } from './report-in';
 import { forgetRequest } from './sent-requests';
+import { stayLoggedIn } from './stay-logged-in';
 
 /**
  * Brings a certificate back to its key, which is still on the token. Throws when there is no such token or user.
@@ -28,12 +28,13 @@ export function resume(registry: CertManager, choice: RepeatChoice): Promise<Cer
       if (!record?.cert) throw new Error('HksCert or cert not found');
       const wanted = Certificate.parsePEM(record.cert);
       verifyKeySignAlg(wanted, token);
-      await requireLogin(token, 'import');
-      if (!(await token.findKeyByCert('private', wanted))) {
-        throw new Error(t('error.resume-private-key-not-found'));
-      }
-      const issued = { certType: 'X509', cert: record.cert } as const;
-      const isSynced = await importIssued(registry, token, profile, result, issued);
+      const isSynced = await stayLoggedIn(token, async () => {
+        if (!(await token.findKeyByCert('private', wanted))) {
+          throw new Error(t('error.resume-private-key-not-found'));
+        }
+        const issued = { certType: 'X509', cert: record.cert! } as const;
+        return importIssued(registry, token, profile, result, issued);
+      });
       forgetRequest(record.enrollmentId);
       try {
         await records.resumed(hksCertId);

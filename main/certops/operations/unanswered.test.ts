@@ -22,6 +22,7 @@ import {
   noticesAbout,
   plugIn,
   profileNamed,
+  registry,
   signInOnce,
   withPolicy,
   world,
@@ -89,6 +90,29 @@ it('a PIN window comes to the front when the user begins what has to wait for it
     });
     await closeNext();
     await Promise.all([check, own]);
+  });
+});
+
+it('a certificate that was issued before waits for the PIN window that is open', async () => {
+  await withPolicy('Sign-in', onCard, async () => {
+    await card.login(UserType.USER, PIN);
+    world.overrides = LOST_ANSWER;
+    expect(await enroll('Sign-in', card.id)).toMatchObject({ success: false, status: 'READY' });
+    world.overrides = [];
+    await card.logout(UserType.USER);
+    const { length } = desktop.windows;
+    const other = card.withLock(() => card.loginByPinPad('test'));
+    await vi.waitFor(() => expect(desktop.openWindows).toHaveLength(1), { timeout: 30_000 });
+    const login = vi.spyOn(card, 'loginByPinPad');
+    const lock = vi.spyOn(card, 'withLock');
+    const { id: hksCertId, certProfileId: profileId } = world.state.certificates[0]!.record;
+    const resumed = registry.resume({ tokenId: card.id, profileId, hksCertId });
+    await vi.waitFor(() => expect(login.mock.calls.length + lock.mock.calls.length).toBe(1), 30_000);
+    const parameter = { type: 'Pin', pin: PIN };
+    desktop.receive('pin', { from: 'PinPad', event: 'authentication', parameter }, desktop.openWindows[0]!);
+    await other;
+    expect(await resumed).toMatchObject({ success: true, error: '' });
+    expect(desktop.windows).toHaveLength(length + 1);
   });
 });
 
