@@ -28,6 +28,7 @@ const manager = TokenManager.getInstance();
 
 const HOUR_MS = 3_600_000;
 const CANCELED = { success: false, error: 'User canceled the login operation.' };
+const UNANSWERED = { success: false, error: 'Nobody has entered the PIN of "Card A".' };
 
 let reader: CardReader;
 
@@ -87,7 +88,7 @@ describe('The PIN window', () => {
       name: 'nobody answers',
       caller: { kind: 'schedule' },
       happen: () => vi.advanceTimersByTime(HOUR_MS),
-      error: CANCELED.error,
+      error: UNANSWERED.error,
     },
   ])('closes by itself when $name', async ({ caller, happen, error }) => {
     const login = ask(caller);
@@ -98,6 +99,14 @@ describe('The PIN window', () => {
     expect(await login).toEqual({ success: false, error });
     expect(desktop.openWindows).toEqual([]);
   });
+});
+
+it('A PIN window that the user closes while his PIN is checked has done its work', async () => {
+  const login = ask({ kind: 'user' });
+  const window = await nextWindow();
+  type(window, PIN);
+  window.close();
+  expect(await login).toEqual({ success: true, error: '' });
 });
 
 it('PIN windows of several tokens come to the front together, and close together', async () => {
@@ -161,14 +170,17 @@ describe('No PIN window opens', () => {
     expect(await later).toEqual({ success: true, error: '' });
   });
 
-  it('a second time in a check that has met one refusal', async () => {
+  it.each([
+    { name: 'one refusal', end: (window: RecordingWindow) => window.close(), outcome: CANCELED },
+    { name: 'nobody', end: () => vi.advanceTimersByTime(HOUR_MS), outcome: UNANSWERED },
+  ])('a second time in a check that has met $name', async ({ end, outcome }) => {
     const check = runFor({ kind: 'schedule' }, async () => {
       const results = [];
       for (let lost = 0; lost < 3; lost++) results.push(await manager.login('ETOKEN-0', UserType.USER, ''));
       return results;
     });
-    (await nextWindow()).close();
-    expect(await check).toEqual(Array(3).fill(CANCELED));
+    end(await nextWindow());
+    expect(await check).toEqual(Array(3).fill(outcome));
     expect(desktop.windows).toHaveLength(1);
   });
 });

@@ -47,11 +47,15 @@ export class PINDialog {
   private static info: { text: string; caller: Caller } | undefined;
   /** Those that are open: tokens don't wait for each other. */
   static readonly windows = new Set<DesktopWindow>();
-  /** By token hash, the latest request that had come when the user refused, or nobody answered. */
-  private static readonly refusals = new Map<string, number>();
+  /** By token hash, the latest request that had come when the user refused, or when nobody answered. */
+  private static readonly refusals = new Map<string, { turn: number; silence?: Error }>();
 
   private loginSuccess = false;
   private failure: unknown;
+  /** Nobody has answered. */
+  private silence: Error | undefined;
+  /** The latest PIN on its way. */
+  private checking: Promise<void> | undefined;
   private lastAnswerMs = performance.now();
   /** Not every token says it in its flags. */
   private wasFoundLocked = false;
@@ -88,7 +92,10 @@ export class PINDialog {
     const { caller } = this;
     const token = tokenOfSlot(this.session.slot);
     await waitForCalls(token.lib);
-    if (caller.gone?.aborted || this.wasRefused(token, caller)) return true;
+    if (caller.gone?.aborted) return true;
+    const refusal = PINDialog.refusals.get(token.hash);
+    // Whoever refuses once has refused all that had come by then, but for what he asked for himself.
+    if (refusal && caller.kind !== 'user' && currentTurn() <= refusal.turn) return giveUp(refusal.silence);
     assertSameCard(token);
     // Since the token was loaded, wrong PINs may have locked it.
     this.token.update();
@@ -131,11 +138,14 @@ export class PINDialog {
     await this.load(window);
     if (!window.isDestroyed) window.focus();
     await closed;
+    // The user may have closed it while the right PIN was on its way.
+    await this.checking;
     if (this.failure) throw this.failure;
     if (this.loginSuccess) return false;
-    if (!caller.gone?.aborted) PINDialog.refusals.set(token.hash, latestTurn());
+    const { silence } = this;
+    if (!caller.gone?.aborted) PINDialog.refusals.set(token.hash, { turn: latestTurn(), silence });
     if (this.isLocked || this.isSpared) throw new Error(this.lockedText);
-    return true;
+    return giveUp(silence);
   }
 
   private load(window: DesktopWindow): Promise<void> {
@@ -152,17 +162,15 @@ export class PINDialog {
     });
   }
 
-  /** Whoever refuses once has refused all that had come by then, but for what he asked for himself. */
-  private wasRefused({ hash }: BaseToken, { kind }: Caller): boolean {
-    return kind !== 'user' && currentTurn() <= (PINDialog.refusals.get(hash) ?? 0);
-  }
-
   /** Closes the window once nobody needs its answer, or nobody gives one. */
   private watch(window: DesktopWindow, token: BaseToken, { gone }: Caller): () => void {
     const close = () => window.close();
     gone?.addEventListener('abort', close);
     const look = setInterval(() => {
-      if (performance.now() - this.lastAnswerMs > LONGEST_SILENCE_MS) return close();
+      if (performance.now() - this.lastAnswerMs > LONGEST_SILENCE_MS) {
+        this.silence = new Error(t('error.pin-not-entered', { label: this.token.label }));
+        return close();
+      }
       if (isBusy(token.lib)) return;
       try {
         assertSameCard(token);
@@ -230,6 +238,11 @@ export class PINDialog {
       window.close();
       return;
     }
+    this.checking = this.check(pin, window);
+    await this.checking;
+  }
+
+  private async check(pin: string, window: DesktopWindow): Promise<void> {
     const token = tokenOfSlot(this.session.slot);
     // Others may have tried meanwhile.
     await waitForCalls(token.lib);
@@ -261,6 +274,12 @@ export class PINDialog {
     // The operation that needed the login may come from elsewhere, or fail: the windows would go on showing a lock.
     sendUpdate();
   }
+}
+
+/** Nobody has refused what nobody has answered. */
+function giveUp(silence: Error | undefined): true {
+  if (silence) throw silence;
+  return true;
 }
 
 /** The window reads the PKCS#11 name in the message, which an error alone keeps out of its JSON text. */
