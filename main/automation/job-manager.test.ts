@@ -99,6 +99,13 @@ it('skips a run while the previous one is going, and schedules a job once', asyn
   finish();
   await vi.advanceTimersByTimeAsync(5_000);
   expect(job).toHaveBeenCalledTimes(2);
+  // Who asks for a run gets one of his own.
+  void jobs.executeNow(entry);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(job).toHaveBeenCalledTimes(2);
+  finish();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(job).toHaveBeenCalledTimes(3);
 });
 
 it('waits for an interval that is longer than timers go', async () => {

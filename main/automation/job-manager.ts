@@ -28,7 +28,7 @@ export class JobManager {
   private readonly functions = new Map<string, JobFunction>();
   /** That of each job's next run. While it runs, the last one still stands here. */
   private readonly timers = new Map<string, NodeJS.Timeout>();
-  private readonly runningJobs = new Set<string>();
+  private readonly runningJobs = new Map<string, Promise<void>>();
 
   constructor(private readonly cache = JobCache.getInstance()) {}
 
@@ -72,9 +72,10 @@ export class JobManager {
     this.schedule(job, this.firstDelayMs(job));
   }
 
-  /** Runs the job once, beside its schedule. */
+  /** Runs the job once, beside its schedule: after a run that may have passed by what somebody wants now. */
   async executeNow(job: JobConfig): Promise<void> {
     this.functionOf(job);
+    await this.runningJobs.get(job.name);
     await this.run(job);
   }
 
@@ -133,12 +134,18 @@ export class JobManager {
   }
 
   private async run(job: JobConfig): Promise<void> {
-    const { name, rememberLast } = job;
+    const { name } = job;
     if (this.runningJobs.has(name)) {
       log.warn(`run():${name} is still running, skipping this run`);
       return;
     }
-    this.runningJobs.add(name);
+    const running = this.runAlone(job).finally(() => this.runningJobs.delete(name));
+    this.runningJobs.set(name, running);
+    await running;
+  }
+
+  private async runAlone(job: JobConfig): Promise<void> {
+    const { name, rememberLast } = job;
     try {
       const startedAt = new Date().toISOString();
       const isSuccess = await this.succeeds(job);
@@ -152,8 +159,6 @@ export class JobManager {
       if (isSuccess && isRetried) NotifyManager.getInstance().removeUnique(retryNoticeId(name));
     } catch (error) {
       log.error(`run():${name}: ${Misc.getErrMsg(error)}`);
-    } finally {
-      this.runningJobs.delete(name);
     }
   }
 
