@@ -1,14 +1,17 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest';
+import type { CertProfileRecord } from '../../../common/cert-profile';
 import { ActionType, CertStatus, NoticeType } from '../../../common/enums';
 import { Action, Notice } from '../../../common/notice';
 import type { Result } from '../../../common/result';
 import { useDesktop } from '../../../platform/desktop';
 import { RecordingDesktop } from '../../../platform/desktop/fixture/recording';
+import type { Cached } from '../../core/cache';
 import { startTranslator } from '../../locales';
 import { Certificate } from '../../pki/certificate';
 import { connectCertificateRegistry } from '../../server/records/certificate-registry';
 import { deletedCerts } from '../../server/records/deleted-certs';
 import { type HksCert, HksCertManager } from '../../server/records/hks-cert-manager';
+import { ProfileManager } from '../../server/records/profile-manager';
 import { ActionFactory } from '../actions/action-factory';
 import { ActionManager } from './action-manager';
 import { surface } from './notice-surface.fixture';
@@ -80,14 +83,33 @@ describe('The store', () => {
       ['copied to the system', Object.assign(new Certificate(), withKey, { keyStoreType: 'Platform' })],
     ]);
     connectCertificateRegistry({ getCertByThumbPrintSha256: (thumbprint) => found.get(thumbprint) });
-    const messageId = 'notice.msg.auto-enroll-waits-for-approval';
-    for (const make of [action, () => notice({ messageId })]) {
+    const makers = [
+      action,
+      () => notice({ messageId: 'notice.msg.auto-enroll-waits-for-approval' }),
+      () => action({ actionName: 'RetryJobAction', messageId: 'action.msg.issued-not-arrived' }),
+    ];
+    for (const make of makers) {
       for (const { id } of records) {
         await store.notify(Object.assign(make(), { id, uniqueId: `EnrollCertAction-${id}` }));
       }
       await store.periodic();
       expect((await ids()).sort()).toEqual(['copied to the system', 'lost']);
     }
+  });
+
+  it('offers nothing for a profile that is no longer his', async () => {
+    const getProfiles = vi.spyOn(ProfileManager.getInstance(), 'getAll');
+    vi.spyOn(HksCertManager.getInstance(), 'getAll').mockResolvedValue([]);
+    for (const id of ['kept', 'gone']) {
+      await store.notify(action({ id, uniqueId: `EnrollCertAction-${id}`, actionParm: { profileId: id } }));
+    }
+    getProfiles.mockResolvedValue([]);
+    await store.periodic();
+    expect((await ids()).sort()).toEqual(['gone', 'kept']);
+    getProfiles.mockResolvedValue([{ id: 'kept' } as Cached<CertProfileRecord>]);
+    await store.periodic();
+    expect(await ids()).toEqual(['kept']);
+    getProfiles.mockRestore();
   });
 
   it('withdraws what is said about the renewal of a certificate once that is over, but for a success', async () => {

@@ -2,17 +2,22 @@ import { ActionType, CertStatus } from '../../../common/enums';
 import { certificateRegistry } from '../../server/records/certificate-registry';
 import { deletedCerts } from '../../server/records/deleted-certs';
 import { type HksCert, HksCertManager } from '../../server/records/hks-cert-manager';
+import { ProfileManager } from '../../server/records/profile-manager';
 import type { StoredNotice } from './notice-cache';
 
 /**
  * Finds the notices that ask the user to get, renew or recover a certificate, or to wait for it, although that is over:
- * a backup was restored, say, or another computer was faster.
+ * a backup was restored, say, another computer was faster, or the profile is no longer his.
  */
 export async function findSettled(stored: readonly StoredNotice[]): Promise<StoredNotice[]> {
   const open = stored.filter(isOpen);
   if (open.length === 0) return [];
   const records = await HksCertManager.getInstance().getAll(false, false, false);
-  return open.filter(({ uniqueId = '' }) => {
+  const profiles = await ProfileManager.getInstance().getAll(false, false);
+  return open.filter(({ uniqueId = '', actionParm }) => {
+    const profileId = actionParm?.['profileId'];
+    // Without any, they haven't been read.
+    if (profileId && profiles.length > 0 && !profiles.some((each) => each.id === profileId)) return true;
     const end = uniqueId.indexOf('-');
     const [name, id] = [uniqueId.slice(0, end), uniqueId.slice(end + 1)];
     if (name === ActionType.EnrollCertAction) {
@@ -30,7 +35,7 @@ function isOpen({ uniqueId = '', titleId, messageId, actionName }: StoredNotice)
   return (
     /^(RecoverKeyAction|RenewCertAction)-/.test(uniqueId) ||
     actionName === ActionType.EnrollCertAction ||
-    /-approval$/.test(messageId)
+    /-(approval|not-arrived)$/.test(messageId)
   );
 }
 
