@@ -202,17 +202,23 @@ it('hands arguments to programs and shells as they are, whatever they hold', asy
     '> x',
     '^',
   ].concat(['(a)', '!a!', "it's", '‘a’', '$(calc)', '`a', 'Größe 日本語']);
-  const [wordsFile, echoScript, resultFile] = ['words.json', 'echo.cjs', 'result.json'].map(
-    (name) => `C:\\stand-ins\\${name}`,
-  ) as [string, string, string];
+  const [wordsFile, echoScript, resultFile, batchFile] = [
+    'words.json',
+    'echo.cjs',
+    'result.json',
+    'is plain.bat',
+  ].map((name) => `C:\\stand-ins\\${name}`) as [string, string, string, string];
   writeFileSync(windows.path(wordsFile), JSON.stringify(words));
   writeFileSync(windows.path(echoScript), 'console.log(JSON.stringify(process.argv.slice(2)))');
+  writeFileSync(windows.path(batchFile), '@if "%1"=="getErrorMsg" echo Code %2\r\n');
   const address = 'https://pki.example/sign-in?a=1&b=%22x%22;c';
   const host = await windows.buildScript('shell-host');
-  expect(await windows.startScript([host, wordsFile, echoScript, resultFile, address]).exit).toBe(0);
-  const { program, cmd, powershell } = JSON.parse(readFileSync(windows.path(resultFile), 'utf8'));
+  const files = [wordsFile, echoScript, resultFile, address, batchFile];
+  expect(await windows.startScript([host, ...files]).exit).toBe(0);
+  const { program, cmd, batch, powershell } = JSON.parse(readFileSync(windows.path(resultFile), 'utf8'));
   expect(JSON.parse(program.stdout)).toEqual(words);
   expect(JSON.parse(cmd.stdout)).toEqual(words);
+  expect(batch.stdout).toBe('Code 3');
   expect(JSON.parse(powershell.stdout)).toEqual(words);
   await eventually(() => expect(windows.openedLinks()).toEqual([address]));
 });
