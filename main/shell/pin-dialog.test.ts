@@ -6,7 +6,7 @@ import { useDesktop } from '../../platform/desktop';
 import { RecordingDesktop, type RecordingWindow } from '../../platform/desktop/fixture/recording';
 import { type CardReader, makeReader } from '../../testbed/harness/card-reader';
 import { configure, keyStore } from '../../testbed/harness/key-stores';
-import { PIN } from '../../testbed/harness/tokens';
+import { PIN, SO_PIN } from '../../testbed/harness/tokens';
 import { certOpsHooks } from '../certops/certops-hooks';
 import { type Caller, runFor } from '../core/caller';
 import { TokenManager } from '../token/token-manager';
@@ -183,6 +183,15 @@ describe('No PIN window opens', () => {
     expect(await check).toEqual(Array(3).fill(outcome));
     expect(desktop.windows).toHaveLength(1);
   });
+});
+
+it('A PIN window logs in for the work that waits, whoever else has logged in meanwhile', async () => {
+  const work = manager.getToken('ETOKEN-0').loginByPinPad('enroll');
+  const window = await nextWindow();
+  expect(await manager.login('ETOKEN-0', UserType.SO, SO_PIN)).toMatchObject({ success: true });
+  await type(window, PIN);
+  expect(await work).toEqual({ success: true, error: '' });
+  expect(manager.getToken('ETOKEN-0').loginUser).toBe(UserType.USER);
 });
 
 it('A locked PIN opens no window for a check, and everybody learns what helps', async () => {

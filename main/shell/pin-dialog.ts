@@ -249,6 +249,10 @@ export class PINDialog {
     this.refreshFlags();
     if (this.isSpared) return this.load(window);
     try {
+      // Beside somebody else the library lets nobody in. A key that asks for the PIN once more needs his login.
+      const { loginUser } = token;
+      const isOther = loginUser !== UserType.UNKNOWN && loginUser !== this.userType;
+      if (isOther && this.userType !== UserType.CONTEXT_SPECIFIC) await token.logout(loginUser);
       const { success, error } = await token.login(this.userType, pin, true);
       // A token that another caller has logged in meanwhile is what this window was opened for.
       if (!success && token.loginUser !== this.userType) throw new Error(error);
