@@ -24,9 +24,9 @@ export async function customUriCall(urlStr: string): Promise<void> {
   // "hvkeyward://signin" names its route as the host, "hvkeyward:/oauth2/callback" as the path.
   const route = (url.host + url.pathname).replace(/^\/|\/$/g, '');
   log.debug(`customUriCall():route=${route}`);
-  // The others work with tokens, which aren't there yet while the program starts.
-  if (route !== 'dashboard') await context.waitForActivate();
   if (route === 'signin' || route === 'oauth2/callback') {
+    // The tokens aren't there yet while the program starts.
+    await context.waitForActivate();
     await AuthMgmtService.getInstance().processUrl(route, url);
   }
   if (route === 'dashboard') await context.openWaitFocusDashboard();
@@ -47,7 +47,10 @@ async function answerNotification(query: URLSearchParams): Promise<void> {
     return;
   }
   const event = query.get('event');
-  if (event === 'action') await store.handleOsNotificationAction(id);
+  if (event === 'action') {
+    await AppContext.getInstance().waitForActivate();
+    await store.handleOsNotificationAction(id);
+  }
   if (event === 'click') await store.handleOsNotificationClick(id);
 }
 
