@@ -2,7 +2,7 @@ import type { TokenMechanism } from '../../common/token';
 import { Collection } from '../../platform/cryptoki/collection';
 import { MechanismEnum } from '../../platform/cryptoki/constants';
 import { toHandle } from '../../platform/cryptoki/handle';
-import { HandleObject } from '../../platform/cryptoki/library-object';
+import { HandleObject } from '../../platform/cryptoki/handle-object';
 import { type MechanismType, toMechanismRecord } from '../../platform/cryptoki/mechanism-record';
 import { tryTwice } from '../../platform/cryptoki/try-twice';
 import type { Cryptoki, Handle, MechanismRecord } from '../../platform/cryptoki/types';

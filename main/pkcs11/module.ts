@@ -1,6 +1,5 @@
 import { CKR } from '../../platform/cryptoki/constants';
 import { Pkcs11Error } from '../../platform/cryptoki/error';
-import { LibraryObject } from '../../platform/cryptoki/library-object';
 import { loadCryptoki } from '../../platform/cryptoki/load';
 import { tryTwice } from '../../platform/cryptoki/try-twice';
 import type { CkVersion, Cryptoki } from '../../platform/cryptoki/types';
@@ -13,7 +12,7 @@ import { SlotCollection } from './slot-collection';
 const log = Logger.getLogger('Module');
 
 /** A loaded PKCS#11 library that serves one key store. Two modules may share one library. */
-export class Module extends LibraryObject {
+export class Module {
   libFile = '';
   libName = '';
   isInitialized = false;
@@ -24,12 +23,10 @@ export class Module extends LibraryObject {
   libraryVersion: CkVersion = { major: 0, minor: 0 };
 
   constructor(
-    lib: Cryptoki,
+    readonly lib: Cryptoki,
     /** The token factory chooses the kind of the tokens by it. */
     public keyStore: KeyStore,
-  ) {
-    super(lib);
-  }
+  ) {}
 
   static load(libFile: string, keyStore: KeyStore): Module {
     const module = new Module(loadCryptoki(libFile), keyStore);

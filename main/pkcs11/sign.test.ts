@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { MechanismEnum } from '../../platform/cryptoki/constants';
 import { toHandle } from '../../platform/cryptoki/handle';
-import { HandleObject } from '../../platform/cryptoki/library-object';
+import { HandleObject } from '../../platform/cryptoki/handle-object';
 import { Session } from '../../platform/cryptoki/session';
 import type { Cryptoki } from '../../platform/cryptoki/types';
 import { Sign } from './sign';

@@ -1,5 +1,5 @@
 import { MechanismEnum } from '../../platform/cryptoki/constants';
-import { type HandleObject, LibraryObject } from '../../platform/cryptoki/library-object';
+import type { HandleObject } from '../../platform/cryptoki/handle-object';
 import type { MechanismType } from '../../platform/cryptoki/mechanism-record';
 import { runCall } from '../../platform/cryptoki/running-calls';
 import type { Session } from '../../platform/cryptoki/session';
@@ -12,14 +12,13 @@ const log = Logger.getLogger('Sign');
 type SignCallback = (error: unknown, signature?: Buffer) => void;
 
 /** One signing operation. It starts when it is made, and ends with `once` or `final`. */
-export class Sign extends LibraryObject {
+export class Sign {
   constructor(
     readonly session: Session,
     readonly mechanism: MechanismType,
     key: HandleObject,
-    lib: Cryptoki = session.lib,
+    readonly lib: Cryptoki = session.lib,
   ) {
-    super(lib);
     this.log('C_SignInit');
     lib.C_SignInit(session.handle, Mechanism.create(mechanism), key.handle);
   }

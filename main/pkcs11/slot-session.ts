@@ -1,4 +1,4 @@
-import type { HandleObject } from '../../platform/cryptoki/library-object';
+import type { HandleObject } from '../../platform/cryptoki/handle-object';
 import type { MechanismType } from '../../platform/cryptoki/mechanism-record';
 import { Session } from '../../platform/cryptoki/session';
 import { Sign } from './sign';

@@ -1,5 +1,5 @@
 import { CKF } from '../../platform/cryptoki/constants';
-import { HandleObject } from '../../platform/cryptoki/library-object';
+import { HandleObject } from '../../platform/cryptoki/handle-object';
 import { runCall } from '../../platform/cryptoki/running-calls';
 import type { CkVersion, Cryptoki, Handle } from '../../platform/cryptoki/types';
 import { Logger } from '../core/logger';

@@ -1,4 +1,4 @@
-import { HandleObject } from '../../platform/cryptoki/library-object';
+import { HandleObject } from '../../platform/cryptoki/handle-object';
 import type { CkVersion, Cryptoki, Handle } from '../../platform/cryptoki/types';
 import { Logger } from '../core/logger';
 import { compareFields, VERSION_FIELDS } from './snapshot';

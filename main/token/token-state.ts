@@ -1,6 +1,6 @@
 import { UserType } from '../../common/enums';
 import type { PinPolicyRecord, PinQualityRecord, TokenRecord, TokenStatus } from '../../common/token';
-import { HandleObject } from '../../platform/cryptoki/library-object';
+import { HandleObject } from '../../platform/cryptoki/handle-object';
 import type { Cryptoki, Handle } from '../../platform/cryptoki/types';
 import type { KeyStore } from '../core/key-store';
 import { Lock } from '../core/lock';

@@ -1,18 +1,16 @@
-import { type HandleObject, LibraryObject } from './library-object';
+import type { HandleObject } from './handle-object';
 import type { Cryptoki, Handle } from './types';
 
 /** The kind of a collection's items. Subclasses whose items take other arguments override `items`. */
 type ItemClass<Item> = new (...args: never[]) => Item;
 
 /** What a library listed: identifiers, from which each access builds the item anew. */
-export class Collection<Item extends HandleObject, Id = Handle> extends LibraryObject {
+export class Collection<Item extends HandleObject, Id = Handle> {
   constructor(
     protected readonly innerItems: readonly Id[],
-    lib: Cryptoki,
+    readonly lib: Cryptoki,
     protected readonly classType: ItemClass<Item>,
-  ) {
-    super(lib);
-  }
+  ) {}
 
   get length(): number {
     return this.innerItems.length;

@@ -23,7 +23,7 @@ export function readAttributes(
     library.call('C_GetAttributeValue', session, object, { to: memory }, readable.length);
   }
   const base = koffi.address(memory);
-  const reader = new StructureReader(memory, library.layout);
+  const reader = new StructureReader(memory, library.ulongSize);
   return types.map((type, index) => {
     if (lengths[index] === undefined) return { type, value: undefined };
     reader.ulong();
@@ -44,8 +44,8 @@ function askLengths(
   const result = library.invoke('C_GetAttributeValue', [session, object, { to: memory }, types.length]);
   const isRefusal = result === CKR.ATTRIBUTE_SENSITIVE || result === CKR.ATTRIBUTE_TYPE_INVALID;
   if (result !== CKR.OK && !(partial && isRefusal)) throw new Pkcs11Error(result, 'C_GetAttributeValue');
-  const unavailable = 2 ** (8 * library.layout.ulongSize);
-  const reader = new StructureReader(memory, library.layout);
+  const unavailable = 2 ** (8 * library.ulongSize);
+  const reader = new StructureReader(memory, library.ulongSize);
   return types.map(() => {
     reader.ulong();
     reader.pointer();

@@ -4,15 +4,7 @@ import { CKR } from './constants';
 import { Pkcs11Error } from './error';
 import { type FunctionName, functionList } from './functions';
 import { toHandle } from './handle';
-import {
-  type Field,
-  type Layout,
-  StructureReader,
-  UNIX_LAYOUT,
-  ulongBytes,
-  WINDOWS_LAYOUT,
-  writeStructure,
-} from './structures';
+import { type Field, StructureReader, type UlongSize, ulongBytes, writeStructure } from './structures';
 import type { Handle } from './types';
 
 /** A pointer argument: the bytes it leads to, or undefined for a null pointer. */
@@ -35,11 +27,11 @@ const prototypes = functionList.map(([, parameters]) =>
   ),
 );
 
-function bindFunctions(library: LibraryHandle, layout: Layout): Map<FunctionName, NativeFunction> {
+function bindFunctions(library: LibraryHandle, ulongSize: UlongSize): Map<FunctionName, NativeFunction> {
   const list = Buffer.alloc(8);
   const result = Number(library.func('C_GetFunctionList', 'ulong', ['void *'])(list));
   if (result !== CKR.OK) throw new Pkcs11Error(result, 'C_GetFunctionList');
-  const start = layout.packed ? 2 : 8;
+  const start = ulongSize === 4 ? 2 : 8;
   const functions = new Map<FunctionName, NativeFunction>();
   functionList.forEach(([name, parameters], index) => {
     if (parameters === '') return;
@@ -51,7 +43,7 @@ function bindFunctions(library: LibraryHandle, layout: Layout): Map<FunctionName
 
 /** A loaded library file: its functions, and the ways in which they give their results. */
 export class NativeLibrary {
-  readonly layout: Layout = process.platform === 'win32' ? WINDOWS_LAYOUT : UNIX_LAYOUT;
+  readonly ulongSize: UlongSize = process.platform === 'win32' ? 4 : 8;
   private readonly library: LibraryHandle;
   private functions: Map<FunctionName, NativeFunction> | undefined;
 
@@ -61,7 +53,7 @@ export class NativeLibrary {
     } catch (cause) {
       throw new Error(`${path} can't be loaded: ${(cause as Error).message}`, { cause });
     }
-    this.functions = bindFunctions(this.library, this.layout);
+    this.functions = bindFunctions(this.library, this.ulongSize);
   }
 
   close(): void {
@@ -102,7 +94,7 @@ export class NativeLibrary {
   readInfo(method: FunctionName, ...args: Argument[]): StructureReader {
     const info = Buffer.alloc(INFO_SIZE);
     this.call(method, ...args, { to: info });
-    return new StructureReader(info, this.layout);
+    return new StructureReader(info, this.ulongSize);
   }
 
   /** For functions whose last two arguments take a list and its length. */
@@ -112,7 +104,7 @@ export class NativeLibrary {
     this.call(method, ...args, NULL, { to: count });
     const length = Number(this.ulongs(count, 1)[0]);
     if (length === 0) return [];
-    const list = Buffer.alloc(length * this.layout.ulongSize);
+    const list = Buffer.alloc(length * this.ulongSize);
     this.call(method, ...args, { to: list }, { to: count });
     return this.ulongs(list, this.ulongs(count, 1)[0]!);
   }
@@ -135,16 +127,16 @@ export class NativeLibrary {
 
   /** A structure and all that it points to, to pass to a call. */
   structure(fields: Field[]): Buffer {
-    return writeStructure(fields, this.layout, koffi.address);
+    return writeStructure(fields, this.ulongSize, koffi.address);
   }
 
   /** Room for one CK_ULONG that a call fills in. */
   ulong(value = 0): Buffer {
-    return ulongBytes(value, this.layout.ulongSize);
+    return ulongBytes(value, this.ulongSize);
   }
 
   ulongs(bytes: Buffer, count: number | bigint): bigint[] {
-    const reader = new StructureReader(bytes, this.layout);
+    const reader = new StructureReader(bytes, this.ulongSize);
     return Array.from({ length: Number(count) }, () => reader.bigUlong());
   }
 

@@ -42,7 +42,7 @@ export class NativeCryptoki implements Cryptoki {
 
   constructor(readonly libPath: string) {
     this.library = new NativeLibrary(libPath);
-    this.ulongSize = this.library.layout.ulongSize;
+    this.ulongSize = this.library.ulongSize;
   }
 
   close(): void {
@@ -379,7 +379,7 @@ export class NativeCryptoki implements Cryptoki {
   }
 
   private mechanism(mechanism: MechanismRecord): Pointer {
-    return { to: this.library.structure(mechanismFields(mechanism, this.library.layout)) };
+    return { to: this.library.structure(mechanismFields(mechanism, this.ulongSize)) };
   }
 
   private pin(pin: string | undefined): [Pointer, number] {

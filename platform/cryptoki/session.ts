@@ -1,6 +1,6 @@
 import { Collection } from './collection';
 import { CKU } from './constants';
-import { HandleObject } from './library-object';
+import { HandleObject } from './handle-object';
 import { type MechanismType, toMechanismRecord } from './mechanism-record';
 import { runCall } from './running-calls';
 import { type AttributeTemplate, encodeAttributes, Template } from './template';

@@ -1,19 +1,17 @@
 import { expect, it } from 'vitest';
 import {
   attributeFields,
-  type Layout,
   mechanismFields,
   StructureReader,
-  UNIX_LAYOUT,
+  type UlongSize,
   ulongBytes,
-  WINDOWS_LAYOUT,
   writeStructure,
 } from './structures';
 import { MechParams } from './types';
 
 const BASE = 0x1000n;
-const write = (fields: Parameters<typeof writeStructure>[0], layout: Layout) =>
-  writeStructure(fields, layout, () => BASE).toString('hex');
+const write = (fields: Parameters<typeof writeStructure>[0], ulongSize: UlongSize) =>
+  writeStructure(fields, ulongSize, () => BASE).toString('hex');
 
 const template = [
   { type: 0x102, value: Buffer.from('abcd', 'hex') },
@@ -31,7 +29,7 @@ const mechanism = {
 it.each([
   {
     name: 'a template for Linux and macOS',
-    written: write(attributeFields(template), UNIX_LAYOUT),
+    written: write(attributeFields(template), 8),
     expected: [
       ...['0201000000000000', '3010000000000000', '0200000000000000'],
       ...['0300000000000000', '3810000000000000', '0000000000000000'],
@@ -40,7 +38,7 @@ it.each([
   },
   {
     name: 'a template for Windows',
-    written: write(attributeFields(template), WINDOWS_LAYOUT),
+    written: write(attributeFields(template), 4),
     expected: [
       ...['02010000', '2010000000000000', '02000000'],
       ...['03000000', '2810000000000000', '00000000'],
@@ -49,7 +47,7 @@ it.each([
   },
   {
     name: 'a mechanism whose parameter points further, for Linux and macOS',
-    written: write(mechanismFields(mechanism, UNIX_LAYOUT), UNIX_LAYOUT),
+    written: write(mechanismFields(mechanism, 8), 8),
     expected: [
       ...['1d00000000000000', '1810000000000000', '1800000000000000'],
       ...['0100000000000000', '3010000000000000', '0200000000000000'],
@@ -58,7 +56,7 @@ it.each([
   },
   {
     name: 'a mechanism whose parameter points further, for Windows',
-    written: write(mechanismFields(mechanism, WINDOWS_LAYOUT), WINDOWS_LAYOUT),
+    written: write(mechanismFields(mechanism, 4), 4),
     expected: [
       ...['1d000000', '1010000000000000', '10000000'],
       ...['01000000', '2010000000000000', '02000000'],
@@ -70,17 +68,17 @@ it.each([
 });
 
 it.each([
-  { name: 'Linux and macOS', layout: UNIX_LAYOUT, gap: 6 },
-  { name: 'Windows', layout: WINDOWS_LAYOUT, gap: 0 },
-])('reads an information structure of $name', ({ layout, gap }) => {
+  { name: 'Linux and macOS', ulongSize: 8 as const, gap: 6 },
+  { name: 'Windows', ulongSize: 4 as const, gap: 0 },
+])('reads an information structure of $name', ({ ulongSize, gap }) => {
   const bytes = Buffer.concat([
     Buffer.from([2, 40]),
     Buffer.from('maker'.padEnd(32)),
     Buffer.alloc(gap),
-    Buffer.alloc(layout.ulongSize, 0xff),
-    ulongBytes(7, layout.ulongSize),
+    Buffer.alloc(ulongSize, 0xff),
+    ulongBytes(7, ulongSize),
   ]);
-  const reader = new StructureReader(bytes, layout);
+  const reader = new StructureReader(bytes, ulongSize);
   expect(reader.version()).toEqual({ major: 2, minor: 40 });
   expect(reader.text(32)).toBe('maker');
   // CK_UNAVAILABLE_INFORMATION must stay larger than any true value.

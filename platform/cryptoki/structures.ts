@@ -1,31 +1,25 @@
 import { type Attribute, type CkVersion, type MechanismRecord, MechParams } from './types';
 
-/** How a platform lays out C structures: Windows packs them, and its CK_ULONG has four bytes. */
-export interface Layout {
-  readonly ulongSize: 4 | 8;
-  readonly packed: boolean;
-}
-
-export const UNIX_LAYOUT: Layout = { ulongSize: 8, packed: false };
-export const WINDOWS_LAYOUT: Layout = { ulongSize: 4, packed: true };
+/** Bytes of a CK_ULONG. Only Windows has four, and it packs its structures. */
+export type UlongSize = 4 | 8;
 
 const POINTER_SIZE = 8;
 
 /** One field of a structure: a CK_ULONG, or a pointer to bytes or to a further structure. */
 export type Field = number | { to: Uint8Array | Field[] | undefined };
 
-const sizeOf = (fields: Field[], { ulongSize }: Layout) =>
+const sizeOf = (fields: Field[], ulongSize: UlongSize) =>
   fields.reduce<number>((size, field) => size + (typeof field === 'number' ? ulongSize : POINTER_SIZE), 0);
 
 // Libraries read a CK_ULONG straight from where an attribute's value lies. An empty value gets room too,
 // since its pointer must not be null.
 const roomFor = (size: number) => Math.ceil(Math.max(size, 1) / 8) * 8;
 
-function totalSize(target: Uint8Array | Field[], layout: Layout): number {
+function totalSize(target: Uint8Array | Field[], ulongSize: UlongSize): number {
   if (target instanceof Uint8Array) return roomFor(target.length);
   return target.reduce<number>(
-    (size, field) => size + (typeof field === 'number' || !field.to ? 0 : totalSize(field.to, layout)),
-    roomFor(sizeOf(target, layout)),
+    (size, field) => size + (typeof field === 'number' || !field.to ? 0 : totalSize(field.to, ulongSize)),
+    roomFor(sizeOf(target, ulongSize)),
   );
 }
 
@@ -35,10 +29,10 @@ function totalSize(target: Uint8Array | Field[], layout: Layout): number {
  */
 export function writeStructure(
   structure: Field[],
-  layout: Layout,
+  ulongSize: UlongSize,
   addressOf: (bytes: Buffer) => bigint,
 ): Buffer {
-  const memory = Buffer.alloc(totalSize(structure, layout));
+  const memory = Buffer.alloc(totalSize(structure, ulongSize));
   const base = addressOf(memory);
   let free = 0;
 
@@ -49,12 +43,12 @@ export function writeStructure(
       memory.set(target, start);
       return start;
     }
-    free += roomFor(sizeOf(target, layout));
+    free += roomFor(sizeOf(target, ulongSize));
     let position = start;
     for (const field of target) {
       if (typeof field === 'number') {
-        ulongBytes(field, layout.ulongSize).copy(memory, position);
-        position += layout.ulongSize;
+        ulongBytes(field, ulongSize).copy(memory, position);
+        position += ulongSize;
       } else {
         if (field.to) memory.writeBigUInt64LE(base + BigInt(place(field.to)), position);
         position += POINTER_SIZE;
@@ -67,7 +61,7 @@ export function writeStructure(
 }
 
 /** A CK_ULONG as it lies in memory. */
-export function ulongBytes(value: number, size: 4 | 8): Buffer {
+export function ulongBytes(value: number, size: UlongSize): Buffer {
   const bytes = Buffer.alloc(size);
   if (size === 4) bytes.writeUInt32LE(value);
   else bytes.writeBigUInt64LE(BigInt(value));
@@ -80,7 +74,7 @@ export class StructureReader {
 
   constructor(
     private readonly bytes: Buffer,
-    private readonly layout: Layout,
+    private readonly ulongSize: UlongSize,
   ) {}
 
   ulong(): number {
@@ -88,11 +82,12 @@ export class StructureReader {
   }
 
   bigUlong(): bigint {
-    const size = this.layout.ulongSize;
-    if (!this.layout.packed) this.position = Math.ceil(this.position / size) * size;
-    const value =
-      size === 4 ? BigInt(this.bytes.readUInt32LE(this.position)) : this.bytes.readBigUInt64LE(this.position);
-    this.position += size;
+    const isPacked = this.ulongSize === 4;
+    if (!isPacked) this.position = Math.ceil(this.position / 8) * 8;
+    const value = isPacked
+      ? BigInt(this.bytes.readUInt32LE(this.position))
+      : this.bytes.readBigUInt64LE(this.position);
+    this.position += this.ulongSize;
     return value;
   }
 
@@ -124,11 +119,11 @@ export function attributeFields(template: Attribute[]): Field[] {
 }
 
 /** CK_MECHANISM */
-export function mechanismFields({ mechanism, parameter }: MechanismRecord, layout: Layout): Field[] {
+export function mechanismFields({ mechanism, parameter }: MechanismRecord, ulongSize: UlongSize): Field[] {
   if (parameter === undefined) return [mechanism, { to: undefined }, 0];
   if (parameter instanceof Uint8Array) return [mechanism, { to: parameter }, parameter.length];
   const fields = parameterFields(parameter);
-  return [mechanism, { to: fields }, sizeOf(fields, layout)];
+  return [mechanism, { to: fields }, sizeOf(fields, ulongSize)];
 }
 
 type ParameterStructure = Exclude<MechanismRecord['parameter'], Uint8Array | undefined>;

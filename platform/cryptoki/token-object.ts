@@ -1,5 +1,5 @@
 import { ObjectClass } from './constants';
-import { HandleObject } from './library-object';
+import { HandleObject } from './handle-object';
 import type { Session } from './session';
 import {
   type AttributeName,
