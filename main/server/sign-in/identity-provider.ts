@@ -52,15 +52,17 @@ export class IdentityProvider {
   }
 
   /** Where the person signs in. */
-  async authorizationUrl(scope: string, state: string): Promise<string> {
-    const parameters = {
-      redirect_uri: this.settings.redirectUri,
-      scope,
-      state,
-      code_challenge: await this.client.calculatePKCECodeChallenge(this.codeVerifier),
-      code_challenge_method: 'S256',
-    };
-    return this.client.buildAuthorizationUrl(this.configuration, parameters).href;
+  authorizationUrl(scope: string, state: string): Promise<string> {
+    const { client, configuration, settings } = this;
+    const build = (code_challenge: string) =>
+      client.buildAuthorizationUrl(configuration, {
+        redirect_uri: settings.redirectUri,
+        scope,
+        state,
+        code_challenge,
+        code_challenge_method: 'S256',
+      }).href;
+    return client.calculatePKCECodeChallenge(this.codeVerifier).then(build).catch(explain);
   }
 
   /** Redeems the code in the browser's answer. Gives the access token. */

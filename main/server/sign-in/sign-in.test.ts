@@ -158,7 +158,7 @@ describe('Signing in', () => {
     {
       name: 'the address would start a program',
       prepare: () => configure({ authorizationEndpoint: 'file:///bin/sh' }),
-      error: /^only HTTP/,
+      error: /^The sign-in service has not answered as expected/,
     },
     {
       name: 'the provider describes itself as another one',
