@@ -2,35 +2,26 @@ import { CKA, CKR, ObjectClass } from '../../platform/cryptoki/constants';
 import { type Attributes, bool, matches, numberOf, ulong } from './attributes';
 import { Refusal } from './refusal';
 
-/** The rules for the PINs of a token, under the names by which programs read them. */
-export interface PinRules {
-  idvers: number;
-  minLen: number;
-  maxLen: number;
-  /** How long a PIN should be in use. Only kept: the program decides what follows. */
-  expire: number;
-  /** Bits for the kinds of characters: digits, lower case, upper case, symbols. */
-  format: number;
-  /** Bits: no character three times in a row; something of each kind in `format`. */
-  option: number;
-  /** So many earlier PINs can't come back. */
-  histry: number;
-  maxtry: number;
-}
-
 export const MIN_PIN_LENGTH = 4;
 export const MAX_PIN_LENGTH = 255;
 
-export const defaultRules: PinRules = {
+/** The rules for the PINs of a token, under the names by which programs read them. */
+export const defaultRules = {
   idvers: 0,
   minLen: MIN_PIN_LENGTH,
   maxLen: MAX_PIN_LENGTH,
+  /** How long a PIN should be in use. Only kept: the program decides what follows. */
   expire: 0,
+  /** Bits for the kinds of characters: digits, lower case, upper case, symbols. */
   format: 0,
+  /** Bits: no character three times in a row; something of each kind in `format`. */
   option: 0,
+  /** So many earlier PINs can't come back. */
   histry: 0,
   maxtry: 10,
 };
+
+export type PinRules = typeof defaultRules;
 
 /** Rules as a file gives them, which may be damaged: one that makes no sense could lock the token at once. */
 export function completeRules(stored: unknown): PinRules {
@@ -66,16 +57,10 @@ const STATE = 0x80005352;
 const UPDATING = 3;
 const IN_FORCE = 1;
 
-const RULE_ATTRIBUTES: readonly [number, keyof PinRules][] = [
-  [0x80005353, 'idvers'],
-  [0x80005354, 'minLen'],
-  [0x80005355, 'maxLen'],
-  [0x80005356, 'expire'],
-  [0x80005357, 'format'],
-  [0x80005358, 'option'],
-  [0x80005359, 'histry'],
-  [0x8000535a, 'maxtry'],
-];
+/** The attributes of the rules follow that of the state, in the order of `defaultRules`. */
+const RULE_ATTRIBUTES = (Object.keys(defaultRules) as (keyof PinRules)[]).map(
+  (name, index) => [STATE + 1 + index, name] as const,
+);
 
 /** What stays the same on every token. */
 const FIXED: Attributes = new Map([
