@@ -1,35 +1,26 @@
 import { once } from 'node:events';
 import { deserialize, serialize } from 'node:v8';
 import { parentPort, Worker, workerData } from 'node:worker_threads';
+import type { MechanismRecord } from '../../platform/cryptoki/types';
+import type { Attributes } from './attributes';
 import { makeKeyPair } from './objects';
 import { Refusal } from './refusal';
 import { prepareSign } from './signatures';
 import { TokenFolder } from './token-folder';
 
-type FolderMethod = 'unlock' | 'setPin' | 'changePin' | 'initializeAnew';
-type FolderTask<Method extends FolderMethod> = (
-  path: string,
-  ...args: Parameters<TokenFolder[Method]>
-) => ReturnType<TokenFolder[Method]>;
+type Args<Name extends 'unlock' | 'setPin' | 'changePin' | 'initializeAnew'> = Parameters<TokenFolder[Name]>;
 
 /** What may take seconds. It goes by its arguments and the token's files alone, as another process would. */
-interface Tasks {
-  makeKeyPair: typeof makeKeyPair;
-  sign(...args: [...Parameters<typeof prepareSign>, data: Uint8Array]): Buffer;
-  unlock: FolderTask<'unlock'>;
-  setPin: FolderTask<'setPin'>;
-  changePin: FolderTask<'changePin'>;
-  initializeAnew: FolderTask<'initializeAnew'>;
-}
-
-const tasks: Tasks = {
+const tasks = {
   makeKeyPair,
-  sign: (mechanism, key, data) => prepareSign(mechanism, key)(data),
-  unlock: (path, ...args) => new TokenFolder(path).unlock(...args),
-  setPin: (path, ...args) => new TokenFolder(path).setPin(...args),
-  changePin: (path, ...args) => new TokenFolder(path).changePin(...args),
-  initializeAnew: (path, ...args) => new TokenFolder(path).initializeAnew(...args),
+  sign: (mechanism: MechanismRecord, key: Attributes, data: Uint8Array) => prepareSign(mechanism, key)(data),
+  unlock: (path: string, ...args: Args<'unlock'>) => new TokenFolder(path).unlock(...args),
+  setPin: (path: string, ...args: Args<'setPin'>) => new TokenFolder(path).setPin(...args),
+  changePin: (path: string, ...args: Args<'changePin'>) => new TokenFolder(path).changePin(...args),
+  initializeAnew: (path: string, ...args: Args<'initializeAnew'>) =>
+    new TokenFolder(path).initializeAnew(...args),
 };
+type Tasks = typeof tasks;
 
 type Answer = { value: unknown } | { code: unknown; message: string };
 
