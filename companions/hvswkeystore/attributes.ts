@@ -1,4 +1,5 @@
 import { CKA, CKR, ObjectClass } from '../../platform/cryptoki/constants';
+import { ulongBytes } from '../../platform/cryptoki/structures';
 import type { Attribute } from '../../platform/cryptoki/types';
 import { Refusal } from './refusal';
 
@@ -9,15 +10,8 @@ export const ULONG_SIZE = 8;
 /** From here on attribute types belong to the maker of a token. */
 const VENDOR_DEFINED = 0x80000000;
 
-export function ulong(value: number): Buffer {
-  const bytes = Buffer.alloc(ULONG_SIZE);
-  bytes.writeBigUInt64LE(BigInt(value));
-  return bytes;
-}
-
-export function bool(value: boolean): Buffer {
-  return Buffer.of(value ? 1 : 0);
-}
+export const ulong = (value: number) => ulongBytes(value, ULONG_SIZE);
+export const bool = (value: boolean) => Buffer.of(value ? 1 : 0);
 
 function parseUlong(value: Buffer): number {
   if (value.length !== ULONG_SIZE) throw new Refusal(CKR.ATTRIBUTE_VALUE_INVALID);

@@ -10,43 +10,27 @@ export interface Curve {
   params: Buffer;
 }
 
+const curve = (crv: Curve['crv'], opensslName: string, coordinateSize: number, params: string): Curve => ({
+  crv,
+  opensslName,
+  coordinateSize,
+  params: Buffer.from(params, 'hex'),
+});
+
 const curves: readonly Curve[] = [
-  {
-    crv: 'P-256',
-    opensslName: 'prime256v1',
-    coordinateSize: 32,
-    params: Buffer.from('06082a8648ce3d030107', 'hex'),
-  },
-  {
-    crv: 'P-384',
-    opensslName: 'secp384r1',
-    coordinateSize: 48,
-    params: Buffer.from('06052b81040022', 'hex'),
-  },
-  {
-    crv: 'P-521',
-    opensslName: 'secp521r1',
-    coordinateSize: 66,
-    params: Buffer.from('06052b81040023', 'hex'),
-  },
-  {
-    crv: 'secp256k1',
-    opensslName: 'secp256k1',
-    coordinateSize: 32,
-    params: Buffer.from('06052b8104000a', 'hex'),
-  },
+  curve('P-256', 'prime256v1', 32, '06082a8648ce3d030107'),
+  curve('P-384', 'secp384r1', 48, '06052b81040022'),
+  curve('P-521', 'secp521r1', 66, '06052b81040023'),
+  curve('secp256k1', 'secp256k1', 32, '06052b8104000a'),
 ];
 
-export function findCurve(params: Buffer): Curve {
-  const curve = curves.find((each) => each.params.equals(params));
-  if (!curve) throw new Refusal(CKR.CURVE_NOT_SUPPORTED);
-  return curve;
-}
-
-export function findCurveByName(crv: string | undefined): Curve {
-  const curve = curves.find((each) => each.crv === crv);
-  if (!curve) throw new Refusal(CKR.CURVE_NOT_SUPPORTED);
-  return curve;
+/** By its CKA_EC_PARAMS, or by its name in a JSON web key. */
+export function findCurve(wanted: Buffer | string | undefined): Curve {
+  const found = curves.find(({ crv, params }) =>
+    Buffer.isBuffer(wanted) ? params.equals(wanted) : crv === wanted,
+  );
+  if (!found) throw new Refusal(CKR.CURVE_NOT_SUPPORTED);
+  return found;
 }
 
 /** CKA_EC_POINT: the uncompressed point in a DER OCTET STRING. */

@@ -10,7 +10,7 @@ import {
 } from 'asn1js';
 import { CKA, CKR, KeyType } from '../../platform/cryptoki/constants';
 import { type Attributes, ulong } from './attributes';
-import { findCurveByName } from './curves';
+import { findCurve } from './curves';
 import { type ParameterSet, parameterSets } from './post-quantum';
 import { Refusal } from './refusal';
 
@@ -78,7 +78,7 @@ export function fromJsonWebKey(jwk: JsonWebKey): Attributes {
   if (jwk.kty === 'EC') {
     return new Map([
       [CKA.KEY_TYPE, ulong(KeyType.EC)],
-      [CKA.EC_PARAMS, findCurveByName(jwk.crv).params],
+      [CKA.EC_PARAMS, findCurve(jwk.crv).params],
       [CKA.VALUE, fromBase64url(jwk.d)],
     ]);
   }
