@@ -135,9 +135,12 @@ describe('What the program does by itself', () => {
 
       const byHand = await registry.renew({ tokenId: yubiKey.id, profileId, hksCertId });
       expect(byHand).toMatchObject({ error: '', status: 'PENDING' });
-      await decide(world, byHand.enrollmentId, EnrollStatus.ISSUED);
-      await CertMgmtService.getInstance().renewCheck();
+      for (const decision of [EnrollStatus.REJECTED, EnrollStatus.ISSUED]) {
+        await decide(world, world.state.enrollments.at(-1)!.id, decision);
+        await CertMgmtService.getInstance().renewCheck();
+      }
     });
+    expect(titlesFor(HARDWARE)).not.toContain('action.title.auto-renew-failure');
     expect(titlesFor(HARDWARE).at(-1)).toBe('notice.title.auto-renew-success');
     expect(await sign(world.state.certificates[1]!.record.thumbprintSha256)).toBe('');
   });

@@ -31,5 +31,5 @@ export function readPlace(session: Session, place: Uint8Array): string {
 export function assertReplaceable(session: Session, place: Uint8Array): void {
   const { replaceable } = currentCaller();
   if (replaceable === undefined) return;
-  if (readPlace(session, place) !== replaceable) throw new Error(t('error.not-allowed'));
+  if (!['', replaceable].includes(readPlace(session, place))) throw new Error(t('error.not-allowed'));
 }
