@@ -1,7 +1,8 @@
 import { Tooltip as AntdTooltip, type TooltipProps as AntdTooltipProps } from 'antd';
-import { type ReactNode, useEffect, useEffectEvent } from 'react';
+import type { ReactNode } from 'react';
 import { tokens } from './theme';
 import { ThemeProvider } from './theme-provider';
+import { useWindowEvent } from './use-window-event';
 
 export type TooltipProps = AntdTooltipProps & { theme?: 'dark' | 'light' };
 
@@ -26,15 +27,8 @@ export interface ShownTooltipProps extends Pick<TooltipProps, 'placement'> {
 
 /** A tooltip at the element of the class "kit-anchored" around it, open for as long as it is drawn. */
 export function ShownTooltip({ title, placement, onClose }: ShownTooltipProps) {
-  const onKeyDown = useEffectEvent(({ key }: KeyboardEvent) => {
-    if (key === 'Escape') onClose();
-  });
-  useEffect(() => {
-    const listener = (event: KeyboardEvent) => onKeyDown(event);
-    // First of all: while a tooltip is open, the control kit keeps the key from the dialog under it.
-    window.addEventListener('keydown', listener, true);
-    return () => window.removeEventListener('keydown', listener, true);
-  }, []);
+  // First of all: while a tooltip is open, the control kit keeps the key from the dialog under it.
+  useWindowEvent(['keydown'], ({ key }) => key === 'Escape' && onClose(), true);
   return (
     <Tooltip open title={title} placement={placement}>
       <span className="kit-anchor" />

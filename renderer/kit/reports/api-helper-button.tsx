@@ -1,13 +1,12 @@
-import { faAngleDown, faCopy } from '@fortawesome/free-solid-svg-icons';
+import { faCopy } from '@fortawesome/free-solid-svg-icons';
 import { useState } from 'react';
 import { controlLocale } from '../control-locales';
 import { Button } from '../display/button';
 import { Select } from '../form/select';
 import { t } from '../i18n';
 import { Icon } from '../icon';
-import { Popup } from '../popup';
+import { BarMenu } from '../table/bar-menu';
 import { TableFrame } from '../table/table-frame';
-import { Tooltip } from '../tooltip';
 import { FormSize, type TableColumn } from '../types';
 import { ApiIcon } from './report-icons';
 import './reports.css';
@@ -36,30 +35,19 @@ export interface ApiHelperButtonProps {
 
 export function ApiHelperButton({ apiData, handleShowNotification }: ApiHelperButtonProps) {
   const [isOpen, setOpen] = useState(false);
-  const title = t('table.apiHelper.title', 'API request builder');
   return (
-    <span className="kit-anchored">
-      <Tooltip title={title} open={isOpen ? false : undefined}>
-        <button
-          type="button"
-          className="kit-bar-button"
-          aria-label={title}
-          aria-expanded={isOpen}
-          onClick={() => setOpen(!isOpen)}
-        >
-          <ApiIcon />
-          <Icon icon={faAngleDown} />
-        </button>
-      </Tooltip>
-      {isOpen && (
-        <Popup onClose={() => setOpen(false)} placement="bottomRight">
-          <div className="kit-api-panel">
-            <strong>{t('table.apiHelper.header', 'API endpoint')}</strong>
-            {apiData && <ApiRequest apiData={apiData} onCopied={handleShowNotification} />}
-          </div>
-        </Popup>
-      )}
-    </span>
+    <BarMenu
+      tip={t('table.apiHelper.title', 'API request builder')}
+      icon={<ApiIcon />}
+      isOpen={isOpen}
+      onClick={() => setOpen(!isOpen)}
+      onClose={() => setOpen(false)}
+    >
+      <div className="kit-api-panel">
+        <strong>{t('table.apiHelper.header', 'API endpoint')}</strong>
+        {apiData && <ApiRequest apiData={apiData} onCopied={handleShowNotification} />}
+      </div>
+    </BarMenu>
   );
 }
 

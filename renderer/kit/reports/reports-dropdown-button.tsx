@@ -1,9 +1,7 @@
-import { faAngleDown } from '@fortawesome/free-solid-svg-icons';
 import { type MouseEvent, useRef, useState } from 'react';
 import { Button } from '../display/button';
 import { t } from '../i18n';
-import { Icon } from '../icon';
-import { Popup } from '../popup';
+import { BarMenu } from '../table/bar-menu';
 import { Tooltip } from '../tooltip';
 import { ButtonType, ControlType, PaginationType } from '../types';
 import { DEFAULT_MAX_DOWNLOAD, DescriptionTooltip } from './description-tooltip';
@@ -28,28 +26,16 @@ export function ReportsDropdownButton(props: ReportsDropdownButtonProps) {
   if (quantity === 0) return null;
   const isDropdown = controlType === ControlType.DROPDOWN;
   return (
-    <span className="kit-anchored">
-      <Tooltip
-        title={t('table.report.createReportTooltip', 'Create report')}
-        open={isOpen ? false : undefined}
-      >
-        <button
-          type="button"
-          className="kit-bar-button"
-          aria-label={t('table.reportButtonLabel', 'Table report')}
-          aria-expanded={isDropdown ? isOpen : undefined}
-          onClick={isDropdown ? () => setOpen(!isOpen) : onButtonClickHandler}
-        >
-          <ReportIcon />
-          {isDropdown && <Icon icon={faAngleDown} />}
-        </button>
-      </Tooltip>
-      {isOpen && (
-        <Popup onClose={() => setOpen(false)} placement="bottomRight">
-          <ReportPanel {...props} onDone={() => setOpen(false)} />
-        </Popup>
-      )}
-    </span>
+    <BarMenu
+      tip={t('table.report.createReportTooltip', 'Create report')}
+      name={t('table.reportButtonLabel', 'Table report')}
+      icon={<ReportIcon />}
+      isOpen={isDropdown ? isOpen : undefined}
+      onClick={isDropdown ? () => setOpen(!isOpen) : onButtonClickHandler}
+      onClose={() => setOpen(false)}
+    >
+      <ReportPanel {...props} onDone={() => setOpen(false)} />
+    </BarMenu>
   );
 }
 

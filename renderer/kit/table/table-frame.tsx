@@ -142,14 +142,6 @@ export function TableFrame<Row extends object>(props: TableFrameProps<Row> & Fra
     lastLeft.current = left;
   };
 
-  const { currentPage, pageSize, totalItems, haveNextPage, isItemsCountFetching, itemsCountFetched } = meta;
-  const pagination = useMemo(
-    () => ({
-      settings: { currentPage, pageSize, totalItems, haveNextPage, isItemsCountFetching, itemsCountFetched },
-      onPageChange: onMetaChange,
-    }),
-    [currentPage, pageSize, totalItems, haveNextPage, isItemsCountFetching, itemsCountFetched, onMetaChange],
-  );
   const { columnKey, order } = meta.sort ?? {};
   const sorting = useMemo(() => ({ columnKey, order, onSortChange }), [columnKey, order, onSortChange]);
   const { filters } = meta;
@@ -170,19 +162,16 @@ export function TableFrame<Row extends object>(props: TableFrameProps<Row> & Fra
     () => ({ items, selectedKeys: selectedRowKeys, onSelect: onRowSelect, disableCheckBoxes }),
     [items, selectedRowKeys, onRowSelect, disableCheckBoxes],
   );
-  const columnChoice = useMemo(
-    () => ({ isColumnVisible: ({ key }: TableColumn) => visibleKeys.includes(key), toggleColumns }),
-    [visibleKeys, toggleColumns],
-  );
+  const isColumnVisible = ({ key }: TableColumn) => visibleKeys.includes(key);
 
   const scrollsByItself =
     paginationType === PaginationType.LOAD_MORE || paginationType === PaginationType.INFINITE_SCROLL;
   return (
-    <PaginationContext value={pagination}>
+    <PaginationContext value={{ settings: meta, onPageChange: onMetaChange }}>
       <SortingContext value={sorting}>
         <FilterContext value={filtering}>
           <SelectionContext value={selection}>
-            <ColumnContext value={columnChoice}>
+            <ColumnContext value={{ isColumnVisible, toggleColumns }}>
               {props.topBar}
               {/* biome-ignore lint/a11y/useSemanticElements: rows of flexible width are no table elements. */}
               <div

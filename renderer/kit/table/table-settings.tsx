@@ -1,4 +1,4 @@
-import { faAngleDown, faAngleLeft } from '@fortawesome/free-solid-svg-icons';
+import { faAngleLeft } from '@fortawesome/free-solid-svg-icons';
 import { type ComponentType, useId, useLayoutEffect, useRef, useState } from 'react';
 import { configMenuKey } from '../constants';
 import { ColumnContext, type ColumnContextValue, FilterContext, useTableContext } from '../contexts';
@@ -6,8 +6,8 @@ import { Checkbox } from '../form/checkbox';
 import { t } from '../i18n';
 import { Icon, SvgTableSettingsIcon } from '../icon';
 import { moveByArrowKeys, Popup } from '../popup';
-import { Tooltip } from '../tooltip';
 import type { TableColumn } from '../types';
+import { BarMenu } from './bar-menu';
 import './table-settings.css';
 
 export interface ColumnListProps {
@@ -77,36 +77,21 @@ export function TableSettingsButton(props: SettingsProps) {
   const { openedFilter, openFilter, columnContext } = useSettingsContexts();
   const isOpen = openedFilter === configMenuKey;
   return (
-    <span className="kit-anchored">
-      <Tooltip
-        title={t('table.report.tooltip.filterTable', 'Additional filters and columns')}
-        placement="top"
-        open={isOpen ? false : undefined}
-      >
-        <button
-          type="button"
-          className="kit-bar-button"
-          aria-label={t('table.settings', 'Table settings')}
-          aria-expanded={isOpen}
-          onClick={() => openFilter(isOpen ? '' : configMenuKey)}
-        >
-          <SvgTableSettingsIcon />
-          <Icon icon={faAngleDown} />
-        </button>
-      </Tooltip>
-      {isOpen && (
-        <Popup onClose={() => openFilter('')} placement="bottomRight">
-          <SettingsMenu
-            {...props}
-            isAdditionalFilterHidden={
-              !props.columns.some(
-                (column) => 'renderFilter' in column && !columnContext.isColumnVisible(column),
-              )
-            }
-          />
-        </Popup>
-      )}
-    </span>
+    <BarMenu
+      tip={t('table.report.tooltip.filterTable', 'Additional filters and columns')}
+      name={t('table.settings', 'Table settings')}
+      icon={<SvgTableSettingsIcon />}
+      isOpen={isOpen}
+      onClick={() => openFilter(isOpen ? '' : configMenuKey)}
+      onClose={() => openFilter('')}
+    >
+      <SettingsMenu
+        {...props}
+        isAdditionalFilterHidden={
+          !props.columns.some((column) => 'renderFilter' in column && !columnContext.isColumnVisible(column))
+        }
+      />
+    </BarMenu>
   );
 }
 

@@ -1,11 +1,11 @@
 import { faFilter } from '@fortawesome/free-solid-svg-icons';
-import { useEffect } from 'react';
 import { classNames } from '../../class-names';
 import { FilterContext, useTableContext } from '../../contexts';
 import { t } from '../../i18n';
 import { Icon } from '../../icon';
 import { Popup } from '../../popup';
 import type { TableColumn } from '../../types';
+import { useWindowEvent } from '../../use-window-event';
 import { titleText } from '../column';
 import { ColumnFilter } from './column-filter';
 
@@ -18,13 +18,7 @@ export function HeaderFilterIcon({ column }: { column: TableColumn }) {
   const isOpen = openedFilter === column.key;
   const isApplied = Boolean(filters?.[column.key]?.length);
 
-  useEffect(() => {
-    const closeOnEscape = ({ key }: KeyboardEvent) => {
-      if (key === 'Escape') openFilter('');
-    };
-    window.addEventListener('keydown', closeOnEscape);
-    return () => window.removeEventListener('keydown', closeOnEscape);
-  }, [openFilter]);
+  useWindowEvent(['keydown'], ({ key }) => key === 'Escape' && openFilter(''));
 
   return (
     <span className="kit-anchored">
