@@ -34,17 +34,5 @@ export interface AppContextValue {
   dlInstruction(profileId: string, instId?: string): Promise<void>;
 }
 
-const nothing = async () => {};
-
-export const AppContext = createContext<AppContextValue>({
-  tokens: [],
-  userInfos: [],
-  isOverlay: false,
-  setIsOverlay() {},
-  updateConfig: async () => ({ success: false, error: '' }),
-  exportConfig: async () => ({ success: false }),
-  loadContexts: nothing,
-  navi() {},
-  openLink: nothing,
-  dlInstruction: nothing,
-});
+/** Whoever reads it stands inside the window's `AppProvider`. */
+export const AppContext = createContext({} as AppContextValue);

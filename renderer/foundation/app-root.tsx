@@ -5,7 +5,7 @@ import { AppProvider } from './app-provider';
 import { bridge } from './bridge';
 import { IPCClient } from './client/ipc-client';
 import { ErrorBoundary } from './error-boundary';
-import { startTranslation } from './i18n';
+import { startTranslation, switchLanguage } from './i18n';
 import { IPCProvider, invokeAhead } from './ipc-context';
 import { MainWindow } from './main-window';
 import { type Contents, findRoute, type Pages, type Windows } from './routes';
@@ -23,6 +23,8 @@ export async function openWindow(contents: Contents): Promise<void> {
   const last = findRoute(query.get('page') ?? '');
   const loading = last && contents.pages[last.route]?.load?.().catch(() => undefined);
   await Promise.all([startTranslation(), loading]);
+  // Where no settings are loaded, the address names the language.
+  await switchLanguage(query.get('locale') ?? 'en');
   createRoot(document.getElementById('root')!).render(
     <ErrorBoundary>
       <WindowContent target={target} {...contents} />

@@ -1,8 +1,7 @@
 import type { TFunction } from 'i18next';
-import { useEffect, useEffectEvent } from 'react';
 import type { KeyStoreRecord } from '../../common/key-store';
 import type { Toast } from './toast-context';
-import { useScreenTools } from './use-screen-tools';
+import { useScreenTools, useStart } from './use-screen-tools';
 
 export interface KeyStoreSwitch {
   id: string;
@@ -32,13 +31,12 @@ export function leaveToNextPage(change: KeyStoreSwitch): void {
 /** Says what the page before had no time for. */
 export function KeyStoreNews() {
   const { client, t, pushToast } = useScreenTools();
-  const tell = useEffectEvent(async () => {
+  useStart(async () => {
     const entry = sessionStorage.getItem(ENTRY);
     sessionStorage.removeItem(ENTRY);
     if (!entry) return;
     const keyStores = await client.getKeyStores().catch(() => undefined);
     if (keyStores) pushToast(describeSwitch(t, JSON.parse(entry), keyStores));
   });
-  useEffect(() => void tell(), []);
   return null;
 }

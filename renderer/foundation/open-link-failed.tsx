@@ -38,5 +38,5 @@ export function OpenLinkFailed({ link, onClose }: OpenLinkFailedProps) {
       <p>{t('open-link-failed.contact-admin-msg')}</p>
     </div>
   );
-  return <HKWModal show title={t('open-link-failed.title')} body={body} onClose={onClose} />;
+  return <HKWModal title={t('open-link-failed.title')} body={body} onClose={onClose} />;
 }

@@ -1,4 +1,5 @@
 import { useEffect, useRef } from 'react';
+import { useWindowEvent } from '../kit/use-window-event';
 
 const CONTROLS = ':is(button, a[href], input, [role=link])';
 const nameOf = (control: Element) => control.ariaLabel || control.textContent;
@@ -10,18 +11,14 @@ const lineOf = (control: Element) => control.closest('[role=row]')?.textContent;
  */
 export function useKeptFocus(isLoading = false): void {
   const place = useRef<{ control: Element; region: Element; name: string; row: number }>(undefined);
-  useEffect(() => {
-    const remember = ({ target }: FocusEvent) => {
-      const control = target as Element;
-      const region = control.matches(CONTROLS) && control.closest('main, .notices');
-      if (!region) return;
-      const name = nameOf(control);
-      const alike = [...region.querySelectorAll(CONTROLS)].filter((each) => nameOf(each) === name);
-      place.current = { control, region, name, row: alike.indexOf(control) };
-    };
-    document.addEventListener('focusin', remember);
-    return () => document.removeEventListener('focusin', remember);
-  }, []);
+  useWindowEvent(['focusin'], ({ target }) => {
+    const control = target as Element;
+    const region = control.matches(CONTROLS) && control.closest('main, .notices');
+    if (!region) return;
+    const name = nameOf(control);
+    const alike = [...region.querySelectorAll(CONTROLS)].filter((each) => nameOf(each) === name);
+    place.current = { control, region, name, row: alike.indexOf(control) };
+  });
   useEffect(() => {
     if (isLoading || !place.current || place.current.control.isConnected) return;
     // In an open dialog, or wherever the user has gone meanwhile.

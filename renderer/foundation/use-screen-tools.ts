@@ -1,5 +1,5 @@
 import type { TFunction } from 'i18next';
-import { useContext, useMemo } from 'react';
+import { useContext, useEffect, useEffectEvent, useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
 import { IPCClient } from './client/ipc-client';
 import { IPCContext } from './ipc-context';
@@ -19,4 +19,11 @@ export function useScreenTools(): ScreenTools {
   const { t } = useTranslation();
   const client = useMemo(() => IPCClient.create(ipcInvoke), [ipcInvoke]);
   return { client, t, pushToast };
+}
+
+/** Does the work once the component is shown, and again whenever one of the occasions changes. */
+export function useStart(work: () => unknown, occasions: readonly unknown[] = []): void {
+  const start = useEffectEvent(work);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the caller lists them.
+  useEffect(() => void start(), occasions);
 }

@@ -121,7 +121,6 @@ export function UserMenu({ pages }: { pages: Pages }) {
       />
       {isSigningOut && (
         <HKWModal
-          show
           title={t('header.sign-out-modal.title')}
           body={t('header.sign-out-modal.body1')}
           closeAsCancel

@@ -1,4 +1,4 @@
-import { useContext, useEffect, useEffectEvent, useState } from 'react';
+import { useContext, useState } from 'react';
 import { IPCMessage } from '../../../common/ipc-message';
 import type { Action, Notice } from '../../../common/notice';
 import type { WindowMessages } from '../../../common/window-message';
@@ -6,7 +6,7 @@ import { IPCException } from '../client/ipc-exception';
 import { IPCContext, useIPCMessage } from '../ipc-context';
 import { Misc } from '../misc';
 import type { ToastType } from '../toast-context';
-import { useScreenTools } from '../use-screen-tools';
+import { useScreenTools, useStart } from '../use-screen-tools';
 
 /** These show themselves what they do. */
 const SILENT_ACTIONS = ['RerunPostScriptAction', 'RunScriptsAction', 'DLInstructionAction'];
@@ -37,10 +37,7 @@ export function useNotices(): NoticesState {
     ).catch(() => ({ success: false, data: undefined }));
     if (success && data) setNotices(data.toSorted(newestFirst));
   };
-  const loadFirst = useEffectEvent(load);
-  useEffect(() => {
-    void loadFirst();
-  }, []);
+  useStart(load);
 
   useIPCMessage(({ from, parameter }) => {
     if (from === 'NotifyManager') setNotices((known = []) => update(known, parameter));

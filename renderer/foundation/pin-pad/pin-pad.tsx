@@ -2,8 +2,8 @@ import { type FormEvent, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { IPCMessage } from '../../../common/ipc-message';
 import { Button } from '../../kit';
+import { useWindowEvent } from '../../kit/use-window-event';
 import { bridge, receive } from '../bridge';
-import { switchLanguage } from '../i18n';
 import { MapData } from '../widgets/map-data';
 import { PasswordField } from '../widgets/password-field';
 import { type PinState, stateAfterRefusal, stateOfToken } from './pin-state';
@@ -28,16 +28,11 @@ function send(cancel: boolean, pin: string): void {
 export default function PinPad() {
   const { t } = useTranslation();
   const query = new URLSearchParams(window.location.search);
-  const [isReady, setReady] = useState(false);
   const [state, setState] = useState<PinState>(() => stateOfToken(query.get('tokenState') ?? ''));
   const [isEmpty, setEmpty] = useState(true);
   const [isWaiting, setWaiting] = useState(false);
   const formRef = useRef<HTMLFormElement>(null);
 
-  const locale = query.get('locale') ?? 'en';
-  useEffect(() => {
-    void switchLanguage(locale).then(() => setReady(true));
-  }, [locale]);
   useEffect(
     () =>
       receive('recvpin', (text, flags) => {
@@ -47,16 +42,10 @@ export default function PinPad() {
     [],
   );
   useEffect(() => {
-    if (isReady && !isWaiting) formRef.current?.querySelector('input')?.focus();
-  }, [isReady, isWaiting]);
+    if (!isWaiting) formRef.current?.querySelector('input')?.focus();
+  }, [isWaiting]);
 
-  useEffect(() => {
-    const cancelOnEscape = ({ key, repeat }: KeyboardEvent) => {
-      if (key === 'Escape' && !repeat) send(true, '');
-    };
-    window.addEventListener('keydown', cancelOnEscape);
-    return () => window.removeEventListener('keydown', cancelOnEscape);
-  }, []);
+  useWindowEvent(['keydown'], ({ key, repeat }) => key === 'Escape' && !repeat && send(true, ''));
 
   const submit = (event: FormEvent) => {
     event.preventDefault();
@@ -70,7 +59,6 @@ export default function PinPad() {
     setWaiting(true);
   };
 
-  if (!isReady) return null;
   const isLocked = state === 'locked';
   const infoMsg = query.get('infoMsg');
   // The main process knows what helps.

@@ -1,9 +1,9 @@
 import { useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Button } from '../../kit';
+import { useWindowEvent } from '../../kit/use-window-event';
 import { bridge } from '../bridge';
 import { SmallWindow, WindowContent } from '../frame/small-window';
-import { switchLanguage } from '../i18n';
 import { MapData } from '../widgets/map-data';
 
 /** A page can choose a moment in which the user clicks or types elsewhere: a yes follows a pause. */
@@ -16,46 +16,31 @@ const LOOK_MS = 100;
 export default function Question() {
   const { t } = useTranslation();
   const query = new URLSearchParams(window.location.search);
-  const [isReady, setReady] = useState(false);
   const [canAllow, setCanAllow] = useState(false);
   /** When the pause after all keys and clicks is over, and whether the last of them came after such a pause. */
-  const pause = useRef({ endMs: 0, wasOver: false });
+  const pause = useRef({ endMs: performance.now() + PAUSE_MS, wasOver: false });
 
-  const locale = query.get('locale') ?? 'en';
   useEffect(() => {
-    void switchLanguage(locale).then(() => {
-      pause.current.endMs = performance.now() + PAUSE_MS;
-      setReady(true);
-    });
-  }, [locale]);
-  useEffect(() => {
-    if (!isReady || canAllow) return;
+    if (canAllow) return;
     const look = setInterval(() => setCanAllow(performance.now() >= pause.current.endMs), LOOK_MS);
     return () => clearInterval(look);
-  }, [isReady, canAllow]);
-  useEffect(() => {
-    const takeInput = (event: Event) => {
-      const key = event instanceof KeyboardEvent ? event.key : '';
-      const isText = key.length === 1 && key !== ' ';
-      const nowMs = performance.now();
-      const wasOver = nowMs >= pause.current.endMs;
-      const nextMs = nowMs + (isText ? PAUSE_AFTER_TEXT_MS : PAUSE_MS);
-      pause.current = { endMs: Math.max(pause.current.endMs, nextMs), wasOver };
-      if (key === 'Escape') window.close();
-      // Other keys lead to the button, or press it: they would lose it.
-      if (isText || (!key && !wasOver)) setCanAllow(false);
-      // In a form it leads on to the next field, so here only the way back leads to "Allow".
-      const isOnward = key === 'Tab' && !(event as KeyboardEvent).shiftKey;
-      if (isOnward) event.preventDefault();
-      // Whoever writes means another window. His next Space is a no, however long he pauses before.
-      if (isText || isOnward) document.getElementById('decline')?.focus();
-    };
-    const events = ['keydown', 'pointerdown'];
-    for (const name of events) window.addEventListener(name, takeInput);
-    return () => {
-      for (const name of events) window.removeEventListener(name, takeInput);
-    };
-  }, []);
+  }, [canAllow]);
+  useWindowEvent(['keydown', 'pointerdown'], (event) => {
+    const key = event instanceof KeyboardEvent ? event.key : '';
+    const isText = key.length === 1 && key !== ' ';
+    const nowMs = performance.now();
+    const wasOver = nowMs >= pause.current.endMs;
+    const nextMs = nowMs + (isText ? PAUSE_AFTER_TEXT_MS : PAUSE_MS);
+    pause.current = { endMs: Math.max(pause.current.endMs, nextMs), wasOver };
+    if (key === 'Escape') window.close();
+    // Other keys lead to the button, or press it: they would lose it.
+    if (isText || (!key && !wasOver)) setCanAllow(false);
+    // In a form it leads on to the next field, so here only the way back leads to "Allow".
+    const isOnward = key === 'Tab' && !(event as KeyboardEvent).shiftKey;
+    if (isOnward) event.preventDefault();
+    // Whoever writes means another window. His next Space is a no, however long he pauses before.
+    if (isText || isOnward) document.getElementById('decline')?.focus();
+  });
 
   const allow = () => {
     // A screen reader presses the button without a key.
@@ -63,7 +48,6 @@ export default function Question() {
     if (wasOver || performance.now() >= endMs) bridge.send('question', true);
   };
 
-  if (!isReady) return null;
   const subject = query.get('subject');
   const details = new Map<string, unknown>([
     [

@@ -16,7 +16,6 @@ import './run-scripts.css';
 const PAUSE_MS = 2_000;
 
 export interface RunScriptsProps {
-  show?: boolean;
   /** The scripts have failed before. */
   isRerun?: boolean;
   cert: CertDto;
@@ -30,14 +29,7 @@ const orderOf = ({ scriptInfo }: RunEntry) => scriptInfo.order ?? 1;
 const isScript = ({ scriptInfo }: RunEntry) => typeof scriptInfo.type === 'string';
 
 /** Runs the scripts that the user chooses for a certificate, one after the other. */
-export function RunScriptsDialog({
-  show = true,
-  isRerun = false,
-  cert,
-  runScripts,
-  onRun,
-  onClose,
-}: RunScriptsProps) {
+export function RunScriptsDialog({ isRerun = false, cert, runScripts, onRun, onClose }: RunScriptsProps) {
   const { client, t, pushToast } = useScreenTools();
   const [scripts, setScripts] = useState(() => runScripts.toSorted((a, b) => orderOf(a) - orderOf(b)));
   const [selectedIds, setSelectedIds] = useState<RowKey[]>([]);
@@ -119,7 +111,6 @@ export function RunScriptsDialog({
 
   return (
     <HKWModal
-      show={show}
       size="xl"
       title={t(isRerun ? 'run-scripts.title-rerun' : 'run-scripts.title')}
       body={

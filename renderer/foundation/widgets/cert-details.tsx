@@ -29,7 +29,7 @@ export function CertDetailsModal({ cert, token, onClose }: CertDetailsModalProps
     details.set(t('cert.priv-key'), yesOrNo(cert.privateKey));
     if (!token.id.includes(KeyStoreIds.MACOS)) details.set(t('cert.extractable'), yesOrNo(cert.extractable));
   }
-  return <HKWModal show title={t('cert.cert-details')} mapData={details} onClose={onClose} />;
+  return <HKWModal title={t('cert.cert-details')} mapData={details} onClose={onClose} />;
 }
 
 const yesOrNo = (value: boolean) => (value ? 'Yes' : 'No');

@@ -24,7 +24,8 @@ const ThemedModal = themed(Modal);
 export interface HKWModalProps {
   title: ReactNode;
   size?: keyof typeof widths;
-  show: boolean;
+  /** True unless said otherwise: most dialogs are drawn only while they are open. */
+  show?: boolean;
   /** Less room around title and body. */
   crunch?: boolean;
   body?: ReactNode;
@@ -55,7 +56,7 @@ const FIELDS = ':is(input, select, textarea, button):enabled';
 const PRESSED_BY_ENTER = 'button, [role=button], a[href], textarea';
 
 /** The frame of every dialog. Its content is drawn anew, with empty fields, each time it is shown. */
-export function HKWModal({ show, crunch, size = 'md', onClose, ...props }: HKWModalProps) {
+export function HKWModal({ show = true, crunch, size = 'md', onClose, ...props }: HKWModalProps) {
   const { t } = useTranslation();
   const { pushToast } = useContext(ToastContext);
   const [isOpen, setOpen] = useState(show);

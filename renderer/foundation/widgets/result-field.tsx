@@ -1,4 +1,4 @@
-import { useId } from 'react';
+import { FormFieldContainer } from '../../kit';
 import './fields.css';
 
 export interface ResultFieldProps {
@@ -10,22 +10,17 @@ export interface ResultFieldProps {
 
 /** Shows a text that is meant to be copied. */
 export function ResultField({ label, text, keepsLines }: ResultFieldProps) {
-  const id = useId();
   return (
-    <div className="kit-field">
-      <label className="kit-field-label" htmlFor={id}>
-        {label}
-      </label>
+    <FormFieldContainer label={label}>
       <textarea
         // A new field shows its text from the beginning, also when it gets the focus.
         key={text}
-        id={id}
         className="result-field"
         rows={3}
         wrap={keepsLines ? 'off' : 'soft'}
         readOnly
         value={text}
       />
-    </div>
+    </FormFieldContainer>
   );
 }
