@@ -1,4 +1,4 @@
-import { useContext, useEffect, useEffectEvent, useState } from 'react';
+import { useContext, useState } from 'react';
 import { ContextPath } from '../../../common/context-path';
 import { KeyStoreIds, PolicyKSType } from '../../../common/enums';
 import { isCertIssuanceSupported } from '../../../common/key-family';
@@ -10,7 +10,7 @@ import { Misc } from '../../foundation/misc';
 import type { CertProfile } from '../../foundation/records/cert-profile';
 import { traced } from '../../foundation/traced';
 import { useKeptFocus } from '../../foundation/use-kept-focus';
-import { useScreenTools } from '../../foundation/use-screen-tools';
+import { useScreenTools, useStart } from '../../foundation/use-screen-tools';
 import { HKWModal, HKWSpinner, HKWTable, PageLink } from '../../foundation/widgets';
 import { Button, FreeTextFilter, type RowAction, type TableColumn, Tag, TagType, Tooltip } from '../../kit';
 import { type CertActions, findCertsWithoutEnd, getProfileActions } from './cert-actions';
@@ -78,12 +78,11 @@ export default function CertProfiles() {
     }
   });
 
-  const load = useEffectEvent(() => {
+  // The tokens say which certificates are here.
+  useStart(() => {
     void getCertProfiles(false);
     client.getKeyStores().then(setKeyStores, pushError);
-  });
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the tokens say which certificates are here.
-  useEffect(() => load(), [tokens]);
+  }, [tokens]);
 
   const getKeyStoreName = (id: string) =>
     id === PolicyKSType.ANY_HARDWARE
@@ -194,7 +193,6 @@ export default function CertProfiles() {
       )}
       {selectedProf && (
         <HKWModal
-          show
           size="lg"
           title={t('profile.modal-title')}
           body={<CertProfileDetails certProf={selectedProf} />}

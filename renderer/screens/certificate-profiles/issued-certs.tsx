@@ -1,4 +1,4 @@
-import { useContext, useEffect, useEffectEvent, useState } from 'react';
+import { useContext, useState } from 'react';
 import { ContextPath } from '../../../common/context-path';
 import { CertStatus } from '../../../common/enums';
 import { isCertIssuanceSupported } from '../../../common/key-family';
@@ -8,7 +8,7 @@ import type { CertProfile, HksCert, LocalCert } from '../../foundation/records/c
 import type { PageProps } from '../../foundation/routes';
 import { traced } from '../../foundation/traced';
 import { useLatest } from '../../foundation/use-latest';
-import { useScreenTools } from '../../foundation/use-screen-tools';
+import { useScreenTools, useStart } from '../../foundation/use-screen-tools';
 import { HKWModal, HKWSpinner, HKWTable, TextButton } from '../../foundation/widgets';
 import { FreeTextFilter, type RowAction, type TableColumn, Tag, TagType } from '../../kit';
 import { type CertActions, findCertsWithoutEnd, getCertActions } from './cert-actions';
@@ -62,9 +62,8 @@ export default function IssuedCerts({ id: profileId }: PageProps) {
     }
     if (isLatest()) setLoading(false);
   });
-  const loadAgain = useEffectEvent(() => void load());
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the tokens say which certificates are here.
-  useEffect(() => loadAgain(), [profileId, tokens]);
+  // The tokens say which certificates are here.
+  useStart(load, [profileId, tokens]);
 
   const jumpToToken = ({ tokenId, keyStorePath }: LocalCert) => {
     if (tokens.some(({ id }) => id === tokenId)) navi(`${ContextPath.TOKENS}/${keyStorePath}/${tokenId}`);
@@ -187,7 +186,6 @@ export default function IssuedCerts({ id: profileId }: PageProps) {
       )}
       {loaded && selectedCert && (
         <HKWModal
-          show
           title={t('profile.issued-certs.modal-title')}
           body={<IssuedCertDetails cert={selectedCert} certProfile={loaded.profile} />}
           onClose={() => setSelectedCert(undefined)}

@@ -1,6 +1,6 @@
-import { useEffect, useEffectEvent, useState } from 'react';
+import { useState } from 'react';
 import type { ClientPolicyRecord } from '../../../common/commands/accounts';
-import { useScreenTools } from '../../foundation/use-screen-tools';
+import { useScreenTools, useStart } from '../../foundation/use-screen-tools';
 import { HKWSpinner, MapData } from '../../foundation/widgets';
 
 /** Shows the first client policy of the user's account. */
@@ -8,14 +8,13 @@ export default function ClientPolicy() {
   const { client, pushToast } = useScreenTools();
   const [policy, setPolicy] = useState<ClientPolicyRecord>();
 
-  const loadPolicy = useEffectEvent(async () => {
+  useStart(async () => {
     try {
       setPolicy((await client.clientPolicies())[0]);
     } catch (error) {
       pushToast({ type: 'Error', message: error });
     }
   });
-  useEffect(() => void loadPolicy(), []);
 
   if (!policy) return <HKWSpinner />;
   const details = new Map<string, unknown>([

@@ -1,9 +1,9 @@
 import { Tabs } from 'antd';
-import { useEffect, useEffectEvent, useState } from 'react';
+import { useState } from 'react';
 import type { DeviceSetting } from '../../../common/device-setting';
 import { Misc } from '../../foundation/misc';
 import type { CertDto } from '../../foundation/records/cert-dto';
-import { useScreenTools } from '../../foundation/use-screen-tools';
+import { useScreenTools, useStart } from '../../foundation/use-screen-tools';
 import { CertDetailsModal, DropdownSelect, HKWSpinner, MapData, TextButton } from '../../foundation/widgets';
 import './devices.css';
 
@@ -17,7 +17,7 @@ export default function Devices() {
   const [chosenId, setChosenId] = useState<string>();
   const [showsCert, setShowsCert] = useState(false);
 
-  const load = useEffectEvent(async () => {
+  useStart(async () => {
     try {
       const loaded = await client.deviceSetting();
       setDevices(loaded);
@@ -27,7 +27,6 @@ export default function Devices() {
     }
     setLoading(false);
   });
-  useEffect(() => void load(), []);
 
   const device = devices.find(({ id }) => id === chosenId) ?? devices[0];
   return (

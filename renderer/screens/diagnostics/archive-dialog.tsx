@@ -48,7 +48,6 @@ export function ArchiveDialog({ onClose }: { onClose(): void }) {
 
   return (
     <HKWModal
-      show
       closeAsCancel
       title={t('diagnostics.dl-zip-btn')}
       loadingTxt={t('diagnostics.dl-report-pls-wait')}

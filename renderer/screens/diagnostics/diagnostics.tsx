@@ -1,12 +1,12 @@
 import type { TFunction } from 'i18next';
-import { useContext, useEffect, useEffectEvent, useMemo, useState } from 'react';
+import { useContext, useMemo, useState } from 'react';
 import type { DiagnosisInfo } from '../../../common/commands/program';
 import { TokenRegStatus } from '../../../common/enums';
 import { AppContext, ContextType } from '../../foundation/app-context';
 import { Misc } from '../../foundation/misc';
 import { traced } from '../../foundation/traced';
 import { Trans } from '../../foundation/trans';
-import { useScreenTools } from '../../foundation/use-screen-tools';
+import { useScreenTools, useStart } from '../../foundation/use-screen-tools';
 import { HKWSpinner, HKWTable, InfoTip, textColumn } from '../../foundation/widgets';
 import { Button, PageLevelBanner } from '../../kit';
 import { ArchiveDialog } from './archive-dialog';
@@ -30,7 +30,7 @@ export default function Diagnostics() {
   const [isArchiving, setArchiving] = useState(false);
   const [logLevel, setLogLevel] = useState(config?.logger.format.level ?? '');
 
-  const load = useEffectEvent(async () => {
+  useStart(async () => {
     void loadContexts(ContextType.CONFIG);
     try {
       const summary = await client.getDiagnosticsData();
@@ -42,7 +42,6 @@ export default function Diagnostics() {
     }
     setLoading(false);
   });
-  useEffect(() => void load(), []);
 
   const changeDebugLogLevel = traced('Diagnostics.changeDebugLogLevel', async () => {
     const changed = structuredClone(config!);

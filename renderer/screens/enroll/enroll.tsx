@@ -1,4 +1,4 @@
-import { useContext, useEffect, useEffectEvent, useState } from 'react';
+import { useContext, useState } from 'react';
 import { AppContext } from '../../foundation/app-context';
 import { SmallWindow } from '../../foundation/frame/small-window';
 import { Misc } from '../../foundation/misc';
@@ -6,7 +6,7 @@ import type { CertProfile, HksCert } from '../../foundation/records/cert-profile
 import type { TokenDto } from '../../foundation/records/token-dto';
 import { traced } from '../../foundation/traced';
 import { useLatest } from '../../foundation/use-latest';
-import { useScreenTools } from '../../foundation/use-screen-tools';
+import { useScreenTools, useStart } from '../../foundation/use-screen-tools';
 import { HKWSpinner } from '../../foundation/widgets';
 import { explainNoToken, findAllowedTokens } from './allowed-tokens';
 import { EnrollForm } from './enroll-form';
@@ -54,14 +54,12 @@ export default function Enroll() {
     }
   });
 
-  const start = useEffectEvent(() => {
+  useStart(() => {
     const profileIds = query.get('profileIds');
     if (!profileIds) pushError(t('error.id-not-found'));
     else if (!isOperationType(type)) pushError(t('enroll.invalid-type', { type }));
     else if (tokens.length > 0) void load(profileIds.split(','), query.get('hksCertId'));
-  });
-  // biome-ignore lint/correctness/useExhaustiveDependencies: other tokens are the reason to load again.
-  useEffect(() => start(), [tokens]);
+  }, [tokens]);
 
   return (
     <SmallWindow>

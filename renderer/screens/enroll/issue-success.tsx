@@ -1,5 +1,5 @@
 import { faCircleCheck } from '@fortawesome/free-solid-svg-icons';
-import { useEffect, useEffectEvent, useState } from 'react';
+import { useState } from 'react';
 import type { CertOpsResult } from '../../../common/cert-ops-result';
 import { WindowContent } from '../../foundation/frame/small-window';
 import { type CertDto, parseName } from '../../foundation/records/cert-dto';
@@ -9,7 +9,7 @@ import { HVLRegBanner } from '../../foundation/registration/hvl-reg-banner';
 import { PostActionStatus, ProfUtils, type RunEntry } from '../../foundation/scripts/post-action-runs';
 import { RunScripts } from '../../foundation/scripts/run-scripts';
 import { Trans } from '../../foundation/trans';
-import { useScreenTools } from '../../foundation/use-screen-tools';
+import { useScreenTools, useStart } from '../../foundation/use-screen-tools';
 import { InstructionLinks, MapData } from '../../foundation/widgets';
 import { Button, Icon, PageLevelBanner } from '../../kit';
 import type { OperationType } from './operation';
@@ -41,7 +41,7 @@ export function IssueSuccess({ type, profile, selectedToken, result }: IssueSucc
   const hasInstructions = Boolean(profile.instructions?.length);
   const hasScripts = runScripts.some(({ status }) => status !== PostActionStatus.COMPLETED);
 
-  const loadCertificate = useEffectEvent(async () => {
+  useStart(async () => {
     try {
       const found = await client.getCertificateById(result.certId, result.tokenId);
       if (!found) throw new Error(t('issue.cert-not-found', { certId: result.certId }));
@@ -52,7 +52,6 @@ export function IssueSuccess({ type, profile, selectedToken, result }: IssueSucc
       pushToast({ type: 'Error', message: error });
     }
   });
-  useEffect(() => void loadCertificate(), []);
 
   const needs: (SizeNeed | false)[] = [
     isHVLVisible && { height: 100 },

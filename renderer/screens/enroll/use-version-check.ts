@@ -1,13 +1,13 @@
-import { useEffect, useEffectEvent, useState } from 'react';
+import { useState } from 'react';
 import lt from 'semver/functions/lt';
 import type { CertProfile } from '../../foundation/records/cert-profile';
-import { useScreenTools } from '../../foundation/use-screen-tools';
+import { useScreenTools, useStart } from '../../foundation/use-screen-tools';
 
 /** Whether this program is new enough for the profile; false until that is known. */
 export function useVersionCheck({ version }: CertProfile): boolean {
   const { client, t, pushToast } = useScreenTools();
   const [isCompatible, setCompatible] = useState(false);
-  const check = useEffectEvent(async () => {
+  useStart(async () => {
     try {
       const isTooOld = lt(await client.getClientVersion(), version);
       setCompatible(!isTooOld);
@@ -17,8 +17,5 @@ export function useVersionCheck({ version }: CertProfile): boolean {
       pushToast({ type: 'Error', message: error });
     }
   });
-  useEffect(() => {
-    void check();
-  }, []);
   return isCompatible;
 }

@@ -1,7 +1,8 @@
-import { useContext, useEffect, useEffectEvent } from 'react';
+import { useContext } from 'react';
 import { IPCMessage } from '../../../common/ipc-message';
 import { IPCContext } from '../../foundation/ipc-context';
 import { Misc } from '../../foundation/misc';
+import { useStart } from '../../foundation/use-screen-tools';
 
 /** What a part of the page adds to the window. */
 export interface SizeNeed {
@@ -19,7 +20,7 @@ export function useWindowSize(needs: readonly SizeNeed[]): void {
   const gaps = needs.length > 1 ? (Misc.isWin() ? 50 : 10) : 0;
   const height = needs.reduce((sum, need) => sum + need.height, HEIGHT + gaps);
 
-  const sendResize = useEffectEvent(async () => {
+  useStart(async () => {
     try {
       const message = IPCMessage.create('EnrollWindow', { type: 'Window', event: 'Resize', width, height });
       const { success } = await ipcInvoke(message);
@@ -27,7 +28,5 @@ export function useWindowSize(needs: readonly SizeNeed[]): void {
     } catch (error) {
       console.error('IssueSuccess.sendResize():', error);
     }
-  });
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another size is the reason to send it.
-  useEffect(() => void sendResize(), [width, height]);
+  }, [width, height]);
 }

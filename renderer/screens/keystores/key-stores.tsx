@@ -1,11 +1,11 @@
-import { useContext, useEffect, useEffectEvent, useState } from 'react';
+import { useContext, useState } from 'react';
 import { IPCMessage } from '../../../common/ipc-message';
 import type { KeyStoreRecord } from '../../../common/key-store';
 import { IPCContext } from '../../foundation/ipc-context';
 import { describeSwitch, leaveToNextPage } from '../../foundation/key-store-switch';
 import { Misc } from '../../foundation/misc';
 import { traced } from '../../foundation/traced';
-import { useScreenTools } from '../../foundation/use-screen-tools';
+import { useScreenTools, useStart } from '../../foundation/use-screen-tools';
 import {
   choiceColumn,
   HKWModal,
@@ -33,8 +33,7 @@ export default function KeyStores() {
       return [];
     }
   };
-  const load = useEffectEvent(() => loadKeyStores().finally(() => setLoading(false)));
-  useEffect(() => void load(), []);
+  useStart(() => loadKeyStores().finally(() => setLoading(false)));
 
   const enableDisableKeyStore = traced(
     'KeyStores.enableDisableKeyStore',
@@ -121,5 +120,5 @@ function KeyStoreDetail({ keyStore, onClose }: { keyStore: KeyStoreRecord; onClo
     [t('keystore.slot-count'), keyStore.slotCount],
     [t('keystore.available-slots'), keyStore.availableSlots],
   ]);
-  return <HKWModal show title={keyStore.id} mapData={details} onClose={onClose} />;
+  return <HKWModal title={keyStore.id} mapData={details} onClose={onClose} />;
 }

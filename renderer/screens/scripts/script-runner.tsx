@@ -1,10 +1,11 @@
-import { useEffect, useEffectEvent, useState } from 'react';
+import { useState } from 'react';
 import type { ScriptInfo } from '../../../common/cert-profile';
 import { Misc } from '../../foundation/misc';
 import type { CertDto } from '../../foundation/records/cert-dto';
 import { currentPlatform } from '../../foundation/scripts/post-action-runs';
+import { submitting } from '../../foundation/submitting';
 import { traced } from '../../foundation/traced';
-import { useScreenTools } from '../../foundation/use-screen-tools';
+import { useScreenTools, useStart } from '../../foundation/use-screen-tools';
 import { useSingleRun } from '../../foundation/use-single-run';
 import { DropdownSelect } from '../../foundation/widgets';
 import { Button, Input } from '../../kit';
@@ -30,10 +31,9 @@ export default function ScriptRunner() {
   const [fileType, setFileType] = useState<FileType>('ps1');
   const [scriptBody, setScriptBody] = useState('');
 
-  const load = useEffectEvent(() => {
-    client.getCertificates().then(setCerts, (error) => pushToast({ type: 'Error', message: error }));
-  });
-  useEffect(() => load(), []);
+  useStart(() =>
+    client.getCertificates().then(setCerts, (error) => pushToast({ type: 'Error', message: error })),
+  );
 
   const runScript = traced('ScriptRunner.onClickRunScript', async () => {
     try {
@@ -59,14 +59,7 @@ export default function ScriptRunner() {
   const onClickRunScript = useSingleRun(runScript);
 
   return (
-    <form
-      noValidate
-      className="script-runner"
-      onSubmit={(event) => {
-        event.preventDefault();
-        void onClickRunScript();
-      }}
-    >
+    <form noValidate className="script-runner" onSubmit={submitting(onClickRunScript)}>
       <h1>Script Runner</h1>
       <DropdownSelect
         label="Target certificate"

@@ -1,7 +1,7 @@
-import { useEffect, useEffectEvent, useState } from 'react';
+import { useState } from 'react';
 import type { ServiceRecord } from '../../../common/commands/program';
 import { Misc } from '../../foundation/misc';
-import { useScreenTools } from '../../foundation/use-screen-tools';
+import { useScreenTools, useStart } from '../../foundation/use-screen-tools';
 import { HKWModal, HKWSpinner, HKWTable, statusColumn, textColumn } from '../../foundation/widgets';
 import type { TableColumn } from '../../kit';
 import { describeRecord } from './describe-record';
@@ -13,7 +13,7 @@ export default function Services() {
   const [services, setServices] = useState<ServiceRecord[]>([]);
   const [selected, setSelected] = useState<ServiceRecord>();
 
-  const loadServices = useEffectEvent(async () => {
+  useStart(async () => {
     try {
       const loaded = await client.getServices();
       setServices(loaded.map((service) => ({ ...service, id: String(service.index) })));
@@ -22,7 +22,6 @@ export default function Services() {
     }
     setLoading(false);
   });
-  useEffect(() => void loadServices(), []);
 
   const columns: TableColumn<ServiceRecord>[] = [
     { ...textColumn('name', t('label.name')), displayRowActions: true },
@@ -54,7 +53,6 @@ export default function Services() {
       )}
       {selected && (
         <HKWModal
-          show
           title={t('services.detailsModalTitle')}
           mapData={describeRecord(selected)}
           onClose={() => setSelected(undefined)}

@@ -1,9 +1,10 @@
 import { Radio, Tabs } from 'antd';
-import { useContext, useEffect, useEffectEvent, useState } from 'react';
+import { useContext, useState } from 'react';
 import type { PartialConfiguration } from '../../../common/configuration';
 import { AppContext } from '../../foundation/app-context';
+import { submitting } from '../../foundation/submitting';
 import { traced } from '../../foundation/traced';
-import { useScreenTools } from '../../foundation/use-screen-tools';
+import { useScreenTools, useStart } from '../../foundation/use-screen-tools';
 import { DropdownSelect } from '../../foundation/widgets';
 import { Form, SubmitButton } from '../../kit';
 import { CustomSettings } from './custom-settings';
@@ -34,8 +35,7 @@ export default function ConfigSettings() {
     setProxyType(current.setting.proxySettings.type);
     setSelectedLogType(current.logger.format.level);
   };
-  const loadFirst = useEffectEvent(load);
-  useEffect(() => void loadFirst(), []);
+  useStart(load);
 
   const handleSave = traced('ConfigSettings.handleSave', async () => {
     try {
@@ -78,13 +78,7 @@ export default function ConfigSettings() {
   const levels = stored?.logger.format.level === SILLY ? [...LOG_LEVELS, SILLY] : LOG_LEVELS;
   const describeLevel = (level: string) => t(`configsettings.log.levels.${level}`);
   const logTab = (
-    <Form
-      className="log-form"
-      onSubmit={(event) => {
-        event.preventDefault();
-        void handleSave();
-      }}
-    >
+    <Form className="log-form" onSubmit={submitting(handleSave)}>
       <DropdownSelect
         isVerticalDropdown
         label={t('configsettings.log.title')}

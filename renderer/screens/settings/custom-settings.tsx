@@ -1,4 +1,5 @@
 import { isValidPort, isValidServer, isValidURL } from '../../../common/validators';
+import { submitting } from '../../foundation/submitting';
 import { useScreenTools } from '../../foundation/use-screen-tools';
 import { RadioField } from '../../foundation/widgets';
 import { Form, Input, SubmitButton } from '../../kit';
@@ -45,13 +46,7 @@ export function CustomSettings(props: ProxyFormProps) {
 
   return (
     <>
-      <Form
-        className="proxy-form"
-        onSubmit={(event) => {
-          event.preventDefault();
-          void form.save(proxy);
-        }}
-      >
+      <Form className="proxy-form" onSubmit={submitting(() => form.save(proxy))}>
         <h2>{t('configsettings.proxy.custom.custom-proxy')}</h2>
         <div>
           <h3>{t('configsettings.proxy.custom.server-add')}</h3>

@@ -24,7 +24,6 @@ export function ExportLink({ isDisabled }: { isDisabled?: boolean }) {
       <TextButton onClick={() => setAsking(true)}>{t('configsettings.exp-title')}</TextButton>
       {isAsking && (
         <HKWModal
-          show
           title={t('configsettings.exp-modal')}
           body={t('configsettings.exp-helper')}
           closeAsCancel

@@ -1,7 +1,7 @@
-import { useEffect, useEffectEvent, useState } from 'react';
+import { useState } from 'react';
 import type { CustomProxy, ProxyAuthInfo, ProxySettings } from '../../../common/configuration';
 import { traced } from '../../foundation/traced';
-import { useScreenTools } from '../../foundation/use-screen-tools';
+import { useScreenTools, useStart } from '../../foundation/use-screen-tools';
 import { useStoredConfig } from './use-stored-config';
 
 export interface ProxyFormProps {
@@ -43,8 +43,7 @@ export function useProxyForm(
       pushToast({ type: 'Error', message: error });
     }
   };
-  const loadFirst = useEffectEvent(load);
-  useEffect(() => void loadFirst(), []);
+  useStart(load);
 
   const setError = (field: ProxyField, error: string) =>
     setErrors((others) => ({ ...others, [field]: error }));

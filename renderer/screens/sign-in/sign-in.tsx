@@ -2,6 +2,7 @@ import { useContext, useRef, useState } from 'react';
 import { SystemType } from '../../../common/enums';
 import { SIGN_IN_HOST } from '../../../common/sign-in-host';
 import { AppContext } from '../../foundation/app-context';
+import { submitting } from '../../foundation/submitting';
 import type { Toast } from '../../foundation/toast-context';
 import { useScreenTools } from '../../foundation/use-screen-tools';
 import { Form, FormGroup, Input, SubmitButton } from '../../kit';
@@ -45,12 +46,7 @@ export default function SignIn() {
     <>
       <h1>{t('sign-in.title')}</h1>
       {preset?.description && <p>{preset.description}</p>}
-      <Form
-        onSubmit={(event) => {
-          event.preventDefault();
-          void submit();
-        }}
-      >
+      <Form onSubmit={submitting(submit)}>
         <FormGroup>
           <Input
             name="host"

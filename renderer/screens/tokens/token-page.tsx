@@ -1,13 +1,4 @@
-import {
-  type ReactNode,
-  useContext,
-  useEffect,
-  useEffectEvent,
-  useMemo,
-  useReducer,
-  useRef,
-  useState,
-} from 'react';
+import { type ReactNode, useContext, useEffect, useMemo, useReducer, useRef, useState } from 'react';
 import { ContextPath } from '../../../common/context-path';
 import { AppContext } from '../../foundation/app-context';
 import { IPCContext, invokeFor, useIPCMessage } from '../../foundation/ipc-context';
@@ -17,7 +8,7 @@ import type { PageProps } from '../../foundation/routes';
 import { getPostActionMap, type RunEntry } from '../../foundation/scripts/post-action-runs';
 import { useKeptFocus } from '../../foundation/use-kept-focus';
 import { useLatest } from '../../foundation/use-latest';
-import { useScreenTools } from '../../foundation/use-screen-tools';
+import { useScreenTools, useStart } from '../../foundation/use-screen-tools';
 import { HKWSpinner } from '../../foundation/widgets';
 import type { DrawDialog } from './dialog-props';
 import { HVLTokenUX } from './hvl-token-view';
@@ -51,7 +42,7 @@ export default function Certificates({ id }: PageProps) {
   const isShown = shown?.token.id === id;
   useKeptFocus(!isShown);
 
-  const load = useEffectEvent(async () => {
+  useStart(async () => {
     const last = chosen.current?.id === id ? chosen.current : undefined;
     const token = last?.findIn(tokens) ?? tokens.find((candidate) => candidate.id === id);
     if (token && token.id !== id) return navi(`${ContextPath.TOKENS}/${token.path}/${token.id}`);
@@ -71,9 +62,7 @@ export default function Certificates({ id }: PageProps) {
     // The signing agent's page has a button to try again.
     if (data.failure && token.isQRE()) report(data.failure);
     setShown({ token, ...data, failedScripts: failedScripts ?? new Map() });
-  });
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each of them is an occasion to load.
-  useEffect(() => void load(), [tokens, id, reloads]);
+  }, [tokens, id, reloads]);
 
   useIPCMessage(({ from, parameter }) => {
     if (from !== 'TokenManager' || !chosen.current?.isHwToken()) return;

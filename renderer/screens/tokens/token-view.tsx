@@ -132,14 +132,13 @@ function useTokenActions({ token, showDialog }: TokenUXProps): MenuEntry[] {
       items: [
         dialog(hasPolicies, 'token.policies.keystore', ({ onClose }) => (
           <HKWModal
-            show
             title={t('token.policies.keystore')}
             mapData={getKeyStorePolicy(token)}
             onClose={onClose}
           />
         )),
         dialog(hasPolicies, 'token.policies.pin', ({ onClose }) => (
-          <HKWModal show title={t('token.policies.pin')} mapData={getPinPolicy(token)} onClose={onClose} />
+          <HKWModal title={t('token.policies.pin')} mapData={getPinPolicy(token)} onClose={onClose} />
         )),
       ],
     },

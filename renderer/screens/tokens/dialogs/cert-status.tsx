@@ -1,7 +1,7 @@
 import { useTranslation } from 'react-i18next';
 import type { RevocationResult } from '../../../../common/revocation';
 import { useCertStatus } from '../../../foundation/use-cert-status';
-import { CutText, HKWModal, HKWSpinner } from '../../../foundation/widgets';
+import { CutText, HKWModal, HKWSpinner, MapData } from '../../../foundation/widgets';
 import { Tooltip } from '../../../kit';
 import type { CertDialogProps } from '../dialog-props';
 
@@ -11,12 +11,7 @@ export function CertStatusModal({ cert, token, onClose }: CertDialogProps) {
   const { status, isLoading } = useCertStatus(token.id, cert.thumbprintSha256);
   const body = status && (
     <>
-      <dl className="map-data">
-        <div>
-          <dt>{t('certStatus.overallStatus')}</dt>
-          <dd>{t(`certStatus.status.${status.status}`)}</dd>
-        </div>
-      </dl>
+      <MapData data={new Map([[t('certStatus.overallStatus'), t(`certStatus.status.${status.status}`)]])} />
       {status.revocation.length > 0 && (
         <>
           <h3>{t('certStatus.revocationSectionTitle')}</h3>
@@ -31,7 +26,6 @@ export function CertStatusModal({ cert, token, onClose }: CertDialogProps) {
   );
   return (
     <HKWModal
-      show
       title={t('certStatus.title')}
       closeAsCancel
       onClose={onClose}

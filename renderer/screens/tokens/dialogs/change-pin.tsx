@@ -81,7 +81,6 @@ export function ChangePinModal({ token, onClose, reload, changeSoAndUserPin = fa
 
   return (
     <HKWModal
-      show
       title={t('change-pin.title')}
       body={fields.map(([name, label]) => (
         <PinField key={name} id={name} label={t(label)} error={errors[name]} />

@@ -28,7 +28,6 @@ export function DeleteModal({ cert, onClose, reload }: CertDialogProps) {
 
   return (
     <HKWModal
-      show
       title={
         <>
           <Icon icon={faExclamationCircle} color="var(--color-red)" /> {t('token.modals.delete-title')}

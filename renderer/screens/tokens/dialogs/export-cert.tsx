@@ -109,7 +109,6 @@ export function ExportModal({ token, cert, certs, onClose }: ExportModalProps) {
 
   return (
     <HKWModal
-      show
       title={t('export-cert.title')}
       body={
         <>

@@ -200,7 +200,6 @@ export function ImportCertModal({ token, onClose }: TokenDialogProps) {
 
   return (
     <HKWModal
-      show
       title={t('import-cert.title')}
       body={
         <>

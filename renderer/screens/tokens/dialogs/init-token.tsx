@@ -41,7 +41,6 @@ export function InitTokenModal({ token, onClose }: TokenDialogProps) {
 
   return (
     <HKWModal
-      show
       title={t('init-token.title')}
       body={
         <>

@@ -41,7 +41,6 @@ export function RegProvTokenModal({ token, step, onClose }: RegProvTokenModalPro
 
   return (
     <HKWModal
-      show
       title={t(registrationTitle(step))}
       body={
         <>

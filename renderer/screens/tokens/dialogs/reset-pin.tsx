@@ -143,7 +143,6 @@ export function ResetPinModal({ token, onClose, reload }: TokenDialogProps) {
 
   return (
     <HKWModal
-      show
       title={t('reset-pin.title')}
       body={managementKey ? newKey : form}
       submitBtn={!managementKey && <Button type="submit">{t('button.reset-pin')}</Button>}

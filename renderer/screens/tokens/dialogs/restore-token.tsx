@@ -45,7 +45,6 @@ export function RestoreTokenModal({ token, onClose }: TokenDialogProps) {
 
   return (
     <HKWModal
-      show
       title={t('restore-token.title')}
       body={
         <>

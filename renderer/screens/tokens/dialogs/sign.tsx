@@ -69,7 +69,6 @@ export function SignModal({ token, cert, onClose }: CertDialogProps) {
 
   return (
     <HKWModal
-      show
       title={t('gen-sign.title')}
       body={
         <>

@@ -103,7 +103,6 @@ function InfoDialog({
   const { t } = useTranslation();
   return (
     <HKWModal
-      show
       title={t(`token.modals.${title}`, { tokenLabel: token.tokenInfo.label })}
       copyData={JSON.stringify(data, null, 2)}
       onClose={onClose}
