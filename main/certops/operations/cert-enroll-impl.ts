@@ -1,12 +1,18 @@
 import type { CertOpsResult } from '../../../common/cert-ops-result';
 import type { CertProfileRecord } from '../../../common/cert-profile';
+import { Logger } from '../../core/logger';
+import { Misc } from '../../core/misc';
 import { t } from '../../locales';
 import { CertOpsBase } from './cert-ops-base';
 import { CertRecoverImpl } from './cert-recover-impl';
 import { CertResumeImpl } from './cert-resume-impl';
-import { type EnrollChoice, enroll } from './enroll';
+import { type EnrollChoice, enroll, finishEnrollment } from './enroll';
 import { checkProfiles } from './enroll-check';
 import { getTargetToken } from './key-stores';
+import type { AllRecords } from './profile-checks';
+import { findApprovedRequests } from './sent-requests';
+
+const log = Logger.getLogger('CertEnrollImpl');
 
 /** Gets new certificates for the user's profiles. */
 export class CertEnrollImpl extends CertOpsBase {
@@ -15,6 +21,7 @@ export class CertEnrollImpl extends CertOpsBase {
     return checkProfiles(this.certMngr, {
       fetchMissing: async (records) => {
         const resumed = await new CertResumeImpl(this.certMngr).resumeMissing(records);
+        await this.finishApproved(records);
         const recovered = await new CertRecoverImpl(this.certMngr).finishRecoveries(records, resumed);
         return new Set([...resumed, ...recovered]);
       },
@@ -24,6 +31,23 @@ export class CertEnrollImpl extends CertOpsBase {
 
   enroll(choice: EnrollChoice): Promise<CertOpsResult> {
     return enroll(this.certMngr, choice);
+  }
+
+  private async finishApproved(records: AllRecords): Promise<void> {
+    for (const { matter, request } of findApprovedRequests(records)) {
+      try {
+        const result = await this.runAutomatically(matter, {
+          token: request.token,
+          isIssued: true,
+          hasKey: true,
+          getPinText: () => t('pin-pad.auto-enroll-info-msg'),
+          run: () => finishEnrollment(this.certMngr, matter.profile, request),
+        });
+        this.postNotifyAction(matter, result);
+      } catch (error) {
+        log.error(`finishApproved():${matter.profile.name}: ${Misc.getErrMsg(error)}`);
+      }
+    }
   }
 
   private async triggerAutoEnroll(

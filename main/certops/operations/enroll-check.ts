@@ -8,7 +8,7 @@ import { findLast } from '../../server/records/hks-enroll-manager';
 import type { CertManager } from '../cert-manager';
 import { checkTokenStatus, getKSIdsFromProfile, hasLostKey, isServedHere } from './key-stores';
 import { isTooNew, type Matter, postAttention, postOffer, postReplacement, postTooNew } from './offers';
-import { checkEach, type Records, readAllRecords } from './profile-checks';
+import { type AllRecords, checkEach, readAllRecords } from './profile-checks';
 
 const log = Logger.getLogger('CertEnrollImpl');
 
@@ -21,7 +21,7 @@ type AutoEnroll = (
 
 interface Operations {
   /** Fetches what was issued before. Gives the ids of those records. */
-  fetchMissing(records: Records): Promise<ReadonlySet<string>>;
+  fetchMissing(records: AllRecords): Promise<ReadonlySet<string>>;
   autoEnroll: AutoEnroll;
 }
 
@@ -40,7 +40,7 @@ export async function checkProfiles(
     return { last, cert: last && certs.find(({ enrollmentId }) => enrollmentId === last.id) };
   };
   // It may wait for a PIN. What the user has to do himself doesn't wait with it.
-  const fetching = fetchMissing({ profiles, certs });
+  const fetching = fetchMissing({ profiles, certs, enrollments });
   const enrollNext: AutoEnroll = async (...run) => {
     await fetching;
     await autoEnroll(...run);

@@ -1,8 +1,10 @@
 import type { CertOpsResult } from '../../../common/cert-ops-result';
 import type { CertProfileRecord } from '../../../common/cert-profile';
 import type { UserInfo } from '../../../common/user-info';
+import type { EnrollAnswer } from '../../../common/web-service';
 import { Misc } from '../../core/misc';
 import { t } from '../../locales';
+import type { HkwWebClient } from '../../server/client/hkw-web-client';
 import { ProfileManager } from '../../server/records/profile-manager';
 import { UserInfoManager } from '../../server/records/user-info-manager';
 import type { BaseToken } from '../../token/base-token';
@@ -13,9 +15,10 @@ import { type ProfileKeySignAlgo, startResult } from '../types';
 import { findArrived, importIssued } from './arrival';
 import { connect } from './connection';
 import { findKeyFaults, getProfileKeySignAlgo } from './key-algorithms';
-import { announceKeychain, generateRequest } from './key-request';
+import { announceKeychain, generateRequest, type KeyRequest } from './key-request';
 import { order } from './order';
 import { runPostActions } from './post-actions';
+import type { Chosen } from './repeat';
 import { reportIn } from './report-in';
 import { forgetRequest, keepRequest, takeUpRequest } from './sent-requests';
 import { stayLoggedIn } from './stay-logged-in';
@@ -61,21 +64,46 @@ async function run(registry: CertManager, choice: EnrollChoice, result: CertOpsR
   if (showKeychainDialog && !profile.policy.keyEscrowed) {
     await announceKeychain('enroll', { profname: profile.name });
   }
-  const arrival = await stayLoggedIn(token, async () => {
-    const contents = [key, certRequestInfo, [...nvp]];
-    const request =
-      (await takeUpRequest(token, profile, contents)) ??
-      (await generateRequest(token, profile, key, profileId, certRequestInfo));
+  const contents = [key, certRequestInfo, [...nvp]];
+  const makeRequest = async (): Promise<KeyRequest> =>
+    (await takeUpRequest(token, profile, contents)) ??
+    (await generateRequest(token, profile, key, profileId, certRequestInfo));
+  await bring(registry, client, { token, profile, result }, makeRequest, async (request, csr) => {
     const requestorEmail = profile.policy.requireRequestorEmail ? nvp.get(REQUESTOR_EMAIL) : undefined;
+    const answer = await client.cert.enroll({ profileId, csr, nvp, requestorEmail, tncAccepted });
+    const { userId } = client;
+    if (answer) keepRequest(profile, request, { enrollmentId: answer.id, userId }, contents);
+    return answer;
+  });
+}
+
+/** Gets the certificate of a request that somebody has approved. Never throws. */
+export function finishEnrollment(
+  registry: CertManager,
+  profile: CertProfileRecord,
+  approved: KeyRequest,
+): Promise<CertOpsResult> {
+  const { token } = approved;
+  const result = startResult('enroll', token.id);
+  return reportIn(result, async () => {
+    const client = await connect(profile.id);
+    await bring(registry, client, { token, profile, result }, async () => approved);
+  });
+}
+
+/** @param send hands in a request that hasn't been sent yet */
+async function bring(
+  registry: CertManager,
+  client: HkwWebClient,
+  { token, profile, result }: Chosen,
+  makeRequest: () => Promise<KeyRequest>,
+  send?: (request: KeyRequest, csr: string) => Promise<EnrollAnswer | undefined>,
+): Promise<void> {
+  const arrival = await stayLoggedIn(token, async () => {
+    const request = await makeRequest();
     const issued = await order(result, profile, request, {
       client,
-      request: async (csr) => {
-        if (request.answer) return request.answer;
-        const answer = await client.cert.enroll({ profileId, csr, nvp, requestorEmail, tncAccepted });
-        const { userId } = client;
-        if (answer) keepRequest(profile, request, { enrollmentId: answer.id, userId }, contents);
-        return answer;
-      },
+      request: async (csr) => request.answer ?? send?.(request, csr),
       issue: (enrollmentId) => client.cert.issue({ enrollmentId }),
     });
     // Somebody has to approve it first.

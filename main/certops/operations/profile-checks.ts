@@ -13,6 +13,11 @@ export interface Records {
   certs: HksCert[];
 }
 
+/** With the user's requests for certificates. */
+export interface AllRecords extends Records {
+  enrollments: HksEnrollRecord[];
+}
+
 /** Brings the records and the registry up to date. */
 export async function readRecords(registry: CertManager): Promise<Records> {
   const certManager = HksCertManager.getInstance();
@@ -23,10 +28,7 @@ export async function readRecords(registry: CertManager): Promise<Records> {
   return { profiles, certs: await certManager.getAll(false, true) };
 }
 
-/** The same with the user's requests for certificates. */
-export async function readAllRecords(
-  registry: CertManager,
-): Promise<Records & { enrollments: HksEnrollRecord[] }> {
+export async function readAllRecords(registry: CertManager): Promise<AllRecords> {
   const [records, enrollments] = await Promise.all([
     readRecords(registry),
     HksEnrollManager.getInstance().getAll(true),

@@ -5,7 +5,7 @@ import type { BaseToken } from '../../token/base-token';
 import { TokenManager } from '../../token/token-manager';
 import { type OperationType, type RepeatChoice, startResult } from '../types';
 
-interface Chosen {
+export interface Chosen {
   token: BaseToken;
   profile: CertProfileRecord;
   result: CertOpsResult;

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { KeyStoreIds, PolicyKSType } from '../../../common/enums';
+import { EnrollStatus, KeyStoreIds, PolicyKSType } from '../../../common/enums';
 import { Notice } from '../../../common/notice';
 import { CKR } from '../../../platform/cryptoki/constants';
 import { Pkcs11Error } from '../../../platform/cryptoki/error';
@@ -177,6 +177,17 @@ describe('A certificate that was issued comes with the next check', () => {
       await check();
     });
     expect([arrivals(), issued()[0]!.needResume]).toEqual([[true], false]);
+  });
+
+  it('when somebody has approved it, and the web service leaves it to the program to have it issued', async () => {
+    await withPolicy(BY_HAND, { manualApproval: true }, async () => {
+      await enroll(BY_HAND);
+      ofProfile(world.state.enrollments)[0]!.status = EnrollStatus.READY;
+      await check();
+      await check();
+    });
+    expect([arrivals(), ofProfile(world.state.enrollments).length]).toEqual([[true], 1]);
+    expect(noticesOf(BY_HAND)).toEqual([ARRIVED]);
   });
 
   it('when it is a renewal, and can be renewed itself', async () => {

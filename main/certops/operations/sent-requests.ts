@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import { isWaiting } from '../../../common/cert-ops-result';
-import type { CertProfileRecord } from '../../../common/cert-profile';
+import type { CertProfileRecord, HksEnrollRecord } from '../../../common/cert-profile';
 import { EnrollStatus } from '../../../common/enums';
 import { BaseCache } from '../../core/cache';
 import { Logger } from '../../core/logger';
@@ -92,6 +92,26 @@ export async function takeUpRequest(
     log.warn(`takeUpRequest():${profile.name}: ${Misc.getErrMsg(error)}`);
   }
   return found;
+}
+
+/** Those that somebody has approved, and whose certificates are still to be issued to their keys. */
+export function findApprovedRequests({
+  profiles,
+  enrollments,
+}: {
+  profiles: readonly CertProfileRecord[];
+  enrollments: readonly HksEnrollRecord[];
+}): { matter: Matter; request: KeyRequest }[] {
+  return sent.getAll().flatMap((each) => {
+    const { enrollmentId: id, profileId, userId, tokenHash, csr, keyId } = each;
+    const profile = profiles.find((known) => known.id === profileId);
+    const token = TokenManager.getInstance().getTokenByHash(tokenHash);
+    const { status } = enrollments.find((enrollment) => enrollment.id === id) ?? {};
+    if (status !== EnrollStatus.READY || !profile?.policy.manualApproval) return [];
+    if (!token?.crypto || !hasKey(token, profile, each)) return [];
+    const request = { ...toRequest(token, profile, csr, keyId), answer: { id, status } };
+    return [{ matter: { type: 'enroll', profile, userId }, request }];
+  });
 }
 
 /** Those whose keys have gone from the token: their certificates could come no more. */
