@@ -99,4 +99,21 @@ describe('The new key of a request', () => {
       }
     });
   });
+
+  it('that got no certificate serves the next try of a renewal', async () => {
+    await logIn();
+    await enroll('Elliptic curve');
+    const before = await keys();
+    const { id: hksCertId, certProfileId: profileId } = world.state.certificates[0]!.record;
+    const request = { path: '/api/v1/cert/renewal-enrollment' };
+    for (let tries = 0; tries < 3; tries++) {
+      world.overrides = [request, { path: '/api/v1/cert/renewal', status: 503 }];
+      const { success } = await registry.renew({ tokenId: token.id, profileId, hksCertId });
+      expect([success, (await keys()) - before]).toEqual([false, 2]);
+    }
+    world.overrides = [];
+    const renewed = await registry.renew({ tokenId: token.id, profileId, hksCertId });
+    expect(renewed).toMatchObject({ success: true, error: '' });
+    expect((await keys()) - before).toBe(2);
+  });
 });
