@@ -7,7 +7,7 @@ import { makeToken, PIN, softHsm, softwareLibrary, typePins } from '../../../tes
 import type { BaseToken } from '../base-token';
 import { tokenHooks } from '../token-hooks';
 import { certify, makeCertified, makeKeys, store } from './certificates.fixture';
-import { makeKeyFiles, PASSWORD, renew, writePkcs12 } from './import.fixture';
+import { joinPem, makeKeyFiles, PASSWORD, renew, writePkcs12 } from './import.fixture';
 import { makeYubiKey } from './keys.fixture';
 
 const succeeded = { success: true, error: '' };
@@ -163,13 +163,19 @@ describe('A deletion', () => {
   it("leaves the same key in another of a YubiKey's places, also without a certificate", async () => {
     const yubiKey = await makeYubiKey();
     typePins(PIN);
-    const file = writePkcs12(makeKeyFiles());
+    const files = makeKeyFiles();
+    const file = writePkcs12(files);
     for (let count = 0; count < 2; count++) await yubiKey.importCert('PKCS12', file, PASSWORD, [], false);
     const [first, second] = [...(await yubiKey.loadCertificates()).keys()];
     await yubiKey.crypto!.certStorage.removeItem(second!);
     expect(await yubiKey.deleteCert(first!)).toEqual(succeeded);
     const place = yubiKey.extractKeyId(second);
-    expect(await contents(yubiKey)).toEqual([`private-${place}`, `public-${place}`]);
+    const left = [`private-${place}`, `public-${place}`];
+    expect(await contents(yubiKey)).toEqual(left);
+    // Put into the wrong place by mistake.
+    await yubiKey.importCert('X509', joinPem(files), undefined, [], false);
+    expect(await yubiKey.deleteCert(await firstId(yubiKey))).toEqual(succeeded);
+    expect(await contents(yubiKey)).toEqual(left);
   });
 
   it('succeeds when a key cannot be destroyed', async () => {

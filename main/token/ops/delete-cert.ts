@@ -10,7 +10,7 @@ import { failed } from '../outcome';
 import { assertSameCard } from '../same-card';
 import { tokenHooks } from '../token-hooks';
 import { requireLogin } from './locked-work';
-import { type KeyMap, keyMatcher } from './match-keys';
+import { type KeyItem, type KeyMap, keyMatcher } from './match-keys';
 import { readCertificate } from './read-certificate';
 import { isMadeByYubico } from './yubikey-slots';
 
@@ -67,10 +67,10 @@ export async function destroyCertificate({ certStorage }: Crypto, { id, pem }: C
 async function destroyKeys(token: BaseToken, crypto: Crypto, cert: Certificate): Promise<void> {
   const keymap: KeyMap = await crypto.keyStorage.keymap();
   const memo = new Map<string, Uint8Array>();
-  const all = [...keymap.values()].filter(keyMatcher(token, cert, keymap, memo));
   const idOf = ({ id }: { id: string }) => token.extractKeyId(id);
   // Each place of a YubiKey is used for itself, also without a certificate.
-  const own = isMadeByYubico(token.slotInfo) ? all.filter((key) => idOf(key) === cert.mid) : [];
+  const isInReach = (key: KeyItem) => !isMadeByYubico(token.slotInfo) || idOf(key) === cert.mid;
+  const own = [...keymap.values()].filter(isInReach).filter(keyMatcher(token, cert, keymap, memo));
   // A private EC key is known by the public key of its CKA_ID alone, so both of a pair are needed.
   const needed = new Set<string>();
   // Asked of the token itself: other programs write there too.
@@ -82,11 +82,11 @@ async function destroyKeys(token: BaseToken, crypto: Crypto, cert: Certificate):
     else {
       for (const type of ['private', 'public'] as const) {
         const key = await token.findKeyByCertEx(type, other, keymap, memo);
-        if (key && all.some(({ id }) => id === key.id)) needed.add(key.mid);
+        if (key && own.some(({ id }) => id === key.id)) needed.add(key.mid);
       }
     }
   }
-  for (const key of own.length > 0 ? own : all) {
+  for (const key of own) {
     if (needed.has(idOf(key))) {
       log.info(`deleteCert():Another certificate needs the key, id = ${key.id}`);
       continue;
