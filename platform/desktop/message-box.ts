@@ -5,14 +5,7 @@ import { raise } from './window';
 
 const WIDTH = 460;
 
-interface Box {
-  type: MessageBoxOptions['type'];
-  title: string;
-  message: string;
-  detail: string;
-  buttons: string[];
-  icon?: string;
-}
+type Box = Omit<MessageBoxOptions, 'limitMs'> & { buttons: string[] };
 
 interface OpenBox {
   answer: Promise<number>;
@@ -45,7 +38,7 @@ export class MessageBoxes {
   }
 
   private async ask(
-    { buttons = ['OK'], icon, detail = '', limitMs, ...rest }: MessageBoxOptions,
+    { buttons = ['OK'], icon, limitMs, ...rest }: MessageBoxOptions,
     opened: Partial<OpenBox>,
   ): Promise<number> {
     const byFrame = buttons.length - 1;
@@ -62,7 +55,7 @@ export class MessageBoxes {
       page.once('close', () => resolve(byFrame));
       page.browser().once('disconnected', () => resolve(byFrame));
     });
-    const box = { ...rest, detail, buttons, icon: icon && imageAddress(icon) };
+    const box = { ...rest, buttons, icon: icon && imageAddress(icon) };
     const pressed = this.fill(page, box, opened).catch((error) => {
       this.log.debug(`A message box has ended: ${error.message}`);
       return byFrame;

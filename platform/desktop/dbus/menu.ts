@@ -1,5 +1,6 @@
 import dbus from 'dbus-next';
-import type { Menu, MenuItem } from '../types';
+import { describeMenu, type MenuEntry } from '../menu-entries';
+import type { Menu } from '../types';
 
 const { Variant } = dbus;
 
@@ -14,6 +15,8 @@ interface Entry {
 }
 
 const ROOT_ID = 0;
+const text = (value: string) => new Variant('s', value);
+const SUBMENU = { 'children-display': text('submenu') };
 
 /** A menu as other programs of the desktop show it: the interface com.canonical.dbusmenu. */
 export class MenuInterface extends dbus.interface.Interface {
@@ -22,7 +25,6 @@ export class MenuInterface extends dbus.interface.Interface {
   readonly Status = 'normal';
   readonly IconThemePath: string[] = [];
 
-  private root: Entry = { id: ROOT_ID, properties: {}, children: [] };
   private entries = new Map<number, Entry>();
   private revision = 0;
   /** Ids are never used again, so a late click can't hit an entry of a newer menu. */
@@ -34,40 +36,32 @@ export class MenuInterface extends dbus.interface.Interface {
   }
 
   setMenu(menu: Menu): void {
+    const { entries, choose } = describeMenu(menu, this.quit);
     this.entries = new Map();
-    this.root = { id: ROOT_ID, properties: { 'children-display': text('submenu') }, children: [] };
-    this.entries.set(ROOT_ID, this.root);
-    this.root.children = menu.map((item) => this.createEntry(item));
+    const children = entries.map((entry) => this.createEntry(entry, choose));
+    this.entries.set(ROOT_ID, { id: ROOT_ID, properties: SUBMENU, children });
     this.revision++;
   }
 
-  private createEntry(item: MenuItem): Entry {
-    const entry: Entry = { id: ++this.lastId, properties: {}, children: [] };
-    this.entries.set(entry.id, entry);
-    const { properties } = entry;
-    if (item.type === 'separator') {
-      properties['type'] = text('separator');
-      return entry;
-    }
-    // A single underscore would mark the next letter as the entry's key.
-    properties['label'] = text(item.label.replaceAll('_', '__'));
-    switch (item.type) {
-      case 'item':
-        entry.click = item.click;
-        break;
-      case 'checkbox':
-        properties['toggle-type'] = text('checkmark');
-        properties['toggle-state'] = new Variant('i', item.checked ? 1 : 0);
-        properties['enabled'] = new Variant('b', item.enabled ?? true);
-        if (item.enabled ?? true) entry.click = item.click;
-        break;
-      case 'submenu':
-        properties['children-display'] = text('submenu');
-        entry.children = item.items.map((child) => this.createEntry(child));
-        break;
-      case 'quit':
-        entry.click = this.quit;
-    }
+  private createEntry(described: MenuEntry, choose: (id: number) => void): Entry {
+    const { label, isChecked, isDisabled, entries } = described;
+    const id = ++this.lastId;
+    const entry: Entry = {
+      id,
+      properties: {
+        // A single underscore would mark the next letter as the entry's key.
+        ...(label === undefined ? { type: text('separator') } : { label: text(label.replaceAll('_', '__')) }),
+        ...(isChecked !== undefined && {
+          'toggle-type': text('checkmark'),
+          'toggle-state': new Variant('i', isChecked ? 1 : 0),
+        }),
+        ...(isDisabled && { enabled: new Variant('b', false) }),
+        ...(entries && SUBMENU),
+      },
+      children: entries?.map((child) => this.createEntry(child, choose)) ?? [],
+      click: () => isDisabled || choose(described.id),
+    };
+    this.entries.set(id, entry);
     return entry;
   }
 
@@ -90,8 +84,7 @@ export class MenuInterface extends dbus.interface.Interface {
   }
 
   Event(id: number, event: string): void {
-    // A failing click must not break the answer; it surfaces as an unhandled rejection.
-    if (event === 'clicked') void (async () => this.entries.get(id)?.click?.())();
+    if (event === 'clicked') this.entries.get(id)?.click?.();
   }
 
   EventGroup(events: [id: number, event: string, data: unknown, time: number][]): number[] {
@@ -115,8 +108,6 @@ export class MenuInterface extends dbus.interface.Interface {
     return [ROOT_ID, 0];
   }
 }
-
-const text = (value: string) => new Variant('s', value);
 
 function layoutOf({ id, properties, children }: Entry, depth: number): Layout {
   const shown = depth === 0 ? [] : children;
