@@ -90,10 +90,11 @@ export class DefaultMenu {
 
   static async clickAbout(): Promise<void> {
     const { productName, version, aboutIconPath } = AppContext.getInstance();
-    await desktop().showAboutPanel({
-      name: productName,
-      version: Misc.isMac() ? `${version} (${process.arch})` : version,
-      copyright: t('about.copyright', { endyear: String(new Date().getFullYear()) }),
+    await desktop().showMessageBox({
+      type: 'info',
+      title: productName,
+      message: `${productName} ${version}${Misc.isMac() ? ` (${process.arch})` : ''}`,
+      detail: t('about.copyright', { endyear: String(new Date().getFullYear()) }),
       icon: aboutIconPath,
     });
   }

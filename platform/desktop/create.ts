@@ -14,7 +14,6 @@ import type { Surface, SurfaceOptions } from './surface';
 import { openInSystemBrowser } from './system-browser';
 import { isMessenger, SystemEntries } from './system-entries';
 import type {
-  AboutPanel,
   ApplicationEvents,
   Desktop,
   DesktopNotification,
@@ -159,16 +158,6 @@ class SystemDesktop extends Emitter<ApplicationEvents> implements Desktop {
 
   showMessageBox(options: MessageBoxOptions): Promise<number> {
     return this.boxes.show(options);
-  }
-
-  async showAboutPanel({ name, version, copyright, icon }: AboutPanel): Promise<void> {
-    await this.boxes.show({
-      type: 'info',
-      title: name,
-      message: `${name} ${version}`,
-      detail: copyright,
-      icon,
-    });
   }
 
   createTray(imagePath: string): Tray {

@@ -39,7 +39,6 @@ export interface Desktop extends EventSource<ApplicationEvents> {
   showErrorBox(title: string, text: string): Promise<void>;
   /** Resolves to the index of the button pressed; closing the box by its frame counts as its last button. */
   showMessageBox(options: MessageBoxOptions): Promise<number>;
-  showAboutPanel(about: AboutPanel): Promise<void>;
 
   createTray(imagePath: string): Tray;
   createNotification(options: NotificationOptions): DesktopNotification;
@@ -142,14 +141,6 @@ export interface MessageBoxOptions {
   icon?: string;
   /** After so long the box closes by itself, and the answer is -1. */
   limitMs?: number;
-}
-
-export interface AboutPanel {
-  name: string;
-  version: string;
-  copyright: string;
-  /** Path of an image. */
-  icon?: string;
 }
 
 export type MenuItem =
