@@ -63,7 +63,7 @@ let answer: (window: RecordingWindow) => void;
 class AskingDesktop extends RecordingDesktop {
   override openWindow(options: WindowOptions): RecordingWindow {
     const window = super.openWindow(options);
-    window.on('did-finish-load', () => {
+    window.on('ready-to-show', () => {
       const { target, locale, ...question } = window.loads.at(-1)!;
       if (target !== 'question') return;
       asked.push(question as unknown as Question);

@@ -183,7 +183,7 @@ export class AppContext {
     this.dashboard = window;
     window.on('ready-to-show', () => desktop().dock?.setIcon(this.aboutIconPath));
     window.on('ready-to-show', NotifyManager.getInstance().periodic);
-    window.on('show', () => desktop().dock?.show());
+    window.on('ready-to-show', () => desktop().dock?.show());
     window.on('closed', () => {
       this.dashboard = undefined;
       this.dashboardLoaded = false;

@@ -95,10 +95,6 @@ export interface WindowOptions {
 export interface WindowEvents {
   /** The first page has loaded. */
   'ready-to-show': [];
-  show: [];
-  /** After each page load. */
-  'did-finish-load': [];
-  close: [];
   /** The window is gone, by whatever cause: `close()`, the page, the frame, or a browser that ended. */
   closed: [];
   'render-process-gone': [details: ProcessGoneDetails];

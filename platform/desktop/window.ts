@@ -78,7 +78,6 @@ export class BrowserWindow extends Emitter<WindowEvents> implements DesktopWindo
     if (this.isDestroyed) return;
     this.isDestroyed = true;
     this.isFocused = false;
-    this.emit('close');
     this.emit('closed');
     this.page?.close().catch(() => undefined);
   }
@@ -173,22 +172,18 @@ export class BrowserWindow extends Emitter<WindowEvents> implements DesktopWindo
   private onLoad(): void {
     // The empty page that every window begins with is none of ours.
     if (!this.address.startsWith(ORIGIN)) return;
-    const isFirst = !this.isLoaded;
-    this.isLoaded = true;
     this.deliver({ kind: 'title', title: this.title });
-    if (isFirst) {
-      this.changeFrame(takeKeys);
-      // While a window opens, the browser can lose the size that it was given.
-      this.center();
-      if (this.options.dialog) {
-        this.keepAbove().catch((error) =>
-          this.host.log.debug(`"${this.title}" may lie behind others: ${error.message}`),
-        );
-      }
-      this.emit('ready-to-show');
-      this.emit('show');
+    if (this.isLoaded) return;
+    this.isLoaded = true;
+    this.changeFrame(takeKeys);
+    // While a window opens, the browser can lose the size that it was given.
+    this.center();
+    if (this.options.dialog) {
+      this.keepAbove().catch((error) =>
+        this.host.log.debug(`"${this.title}" may lie behind others: ${error.message}`),
+      );
     }
-    this.emit('did-finish-load');
+    this.emit('ready-to-show');
   }
 
   private receive(text: string): void {

@@ -293,14 +293,13 @@ exec '${findBrowser()}' "$@" --app=${link}
     { way: 'its frame', close: (page: Page) => page.close() },
   ])('tells the program once when $way closes it', async ({ close }) => {
     const window = await open();
-    const events: string[] = [];
-    window.on('close', () => events.push('close'));
-    window.on('closed', () => events.push('closed'));
+    const told = vi.fn();
+    window.on('closed', told);
     const closed = closing(window);
     await close(await pageOf(window)).catch(() => undefined);
     await closed;
     window.close();
-    expect(events).toEqual(['close', 'closed']);
+    expect(told).toHaveBeenCalledOnce();
     expect(window.isDestroyed).toBe(true);
   });
 
