@@ -5,13 +5,11 @@ import { Misc } from '../core/misc';
 import * as oids from './extension-oids';
 import type { GeneralName } from './general-name';
 import {
-  type DistributionPoint,
   readAccess,
   readAuthorityKey,
   readDistributionPoints,
   readNameConstraints,
   readNames,
-  type Subtree,
   toNumber,
 } from './name-lists';
 
@@ -41,42 +39,59 @@ function contentOf(extension: pkijs.Extension): ArrayBuffer {
   return extension.extnValue.getValue();
 }
 
-/** A class whose objects bear this name in place of their OID. */
-function named(name: string) {
-  return class extends BaseExtension {
+const EXTENSION_CLASSES = new Map<string, new () => BaseExtension>();
+
+/**
+ * The class for the extensions with this OID. Its objects bear the name in place of the OID, and have what `read` finds
+ * in the DER of the value; until then what is `fresh`.
+ */
+function extension<T extends object>(
+  oid: string,
+  name: string,
+  read: (der: ArrayBuffer) => T = () => ({}) as T,
+  fresh: Partial<T> = {},
+) {
+  class NamedExtension extends BaseExtension {
+    constructor() {
+      super();
+      Object.assign(this, fresh);
+    }
+
     override set(extension: pkijs.Extension): void {
       super.set(extension);
-      this.name = name;
+      Object.assign(this, { name, ...read(contentOf(extension)) });
     }
-  };
-}
-
-export const SubjectDirectoryAttributes = named('SubjectDirectoryAttributes');
-export const HoldInstruction = named('HoldInstruction');
-export const InvalidityDate = named('InvalidityDate');
-export const FreshestCRL = named('FreshestCRL');
-export const InhibitAnyPolicy = named('InhibitAnyPolicy');
-export const TargetInformation = named('TargetInformation');
-export const NoRevAvail = named('NoRevAvail');
-export const ExpiredCertsOnCRL = named('ExpiredCertsOnCRL');
-export const SubjectAltPublicKeyInfo = named('SubjectAltPublicKeyInfo');
-export const AltSignatureAlgorithm = named('AltSignatureAlgorithm');
-export const AltSignatureValue = named('AltSignatureValue');
-export const BiometricInfo = named('BiometricInfo');
-export const QCStatements = named('QCStatements');
-export const AuditIdentity = named('AuditIdentity');
-export const SubjectInfoAccess = named('SubjectInfoAccess');
-export const LogoType = named('LogoType');
-
-export class SubjectKeyIdentifier extends named('SubjectKeyIdentifier') {
-  /** DER of the key identifier's OCTET STRING. */
-  keyIdentifier?: string;
-
-  override set(extension: pkijs.Extension): void {
-    super.set(extension);
-    this.keyIdentifier = this.hexValue;
   }
+  EXTENSION_CLASSES.set(oid, NamedExtension);
+  return NamedExtension as new () => BaseExtension & T;
 }
+
+export const SubjectDirectoryAttributes = extension(
+  oids.id_SubjectDirectoryAttributes,
+  'SubjectDirectoryAttributes',
+);
+export const HoldInstruction = extension(oids.id_HoldInstruction, 'HoldInstruction');
+export const InvalidityDate = extension(oids.id_InvalidityDate, 'InvalidityDate');
+export const FreshestCRL = extension(oids.id_FreshestCRL, 'FreshestCRL');
+export const InhibitAnyPolicy = extension(oids.id_InhibitAnyPolicy, 'InhibitAnyPolicy');
+export const TargetInformation = extension(oids.id_TargetInformation, 'TargetInformation');
+export const NoRevAvail = extension(oids.id_NoRevAvail, 'NoRevAvail');
+export const ExpiredCertsOnCRL = extension(oids.id_ExpiredCertsOnCRL, 'ExpiredCertsOnCRL');
+export const SubjectAltPublicKeyInfo = extension(oids.id_SubjectAltPublicKeyInfo, 'SubjectAltPublicKeyInfo');
+export const AltSignatureAlgorithm = extension(oids.id_AltSignatureAlgorithm, 'AltSignatureAlgorithm');
+export const AltSignatureValue = extension(oids.id_AltSignatureValue, 'AltSignatureValue');
+export const BiometricInfo = extension(oids.id_BiometricInfo, 'BiometricInfo');
+export const QCStatements = extension(oids.id_QCStatements, 'QCStatements');
+export const AuditIdentity = extension(oids.id_AuditIdentity, 'AuditIdentity');
+export const SubjectInfoAccess = extension(oids.id_SubjectInfoAccess, 'SubjectInfoAccess');
+export const LogoType = extension(oids.id_LogoType, 'LogoType');
+
+export const SubjectKeyIdentifier = extension(
+  oids.id_SubjectKeyIdentifier,
+  'SubjectKeyIdentifier',
+  // The DER of the key identifier's OCTET STRING.
+  (der) => ({ keyIdentifier: Misc.arrayBufferToString(der) }),
+);
 
 /** In the order of RFC 5280; the first eight are the bits of the first byte, highest first. */
 export const KEY_USAGES = [
@@ -91,225 +106,131 @@ export const KEY_USAGES = [
   'decipherOnly',
 ] as const;
 
-export class KeyUsage extends named('KeyUsage') {
-  digitalSignature = false;
-  nonRepudiation = false;
-  keyEncipherment = false;
-  dataEncipherment = false;
-  keyAgreement = false;
-  keyCertSign = false;
-  cRLSign = false;
-  encipherOnly = false;
-  decipherOnly = false;
-  bitString = '';
+const toUsages = (bits: number) =>
+  Object.fromEntries(
+    KEY_USAGES.map((usage, index) => [usage, (bits & (index < 8 ? 0x80 >> index : 0x8000)) !== 0]),
+  ) as Record<(typeof KEY_USAGES)[number], boolean>;
 
-  override set(extension: pkijs.Extension): void {
-    super.set(extension);
-    const { result } = asn1js.fromBER(contentOf(extension));
-    if (!(result instanceof asn1js.BitString)) return;
-    const [first = 0, second = 0] = result.valueBlock.valueHexView;
-    const bits = (second << 8) | first;
-    KEY_USAGES.forEach((usage, index) => {
-      this[usage] = (bits & (index < 8 ? 0x80 >> index : 0x8000)) !== 0;
-    });
-    this.bitString = `0x${bits.toString(16)}`;
-  }
+const NO_USAGE = { ...toUsages(0), bitString: '' };
+
+export type KeyUsage = InstanceType<typeof KeyUsage>;
+export const KeyUsage = extension(oids.id_KeyUsage, 'KeyUsage', readUsages, NO_USAGE);
+
+function readUsages(der: ArrayBuffer): typeof NO_USAGE {
+  const { result } = asn1js.fromBER(der);
+  if (!(result instanceof asn1js.BitString)) return NO_USAGE;
+  const [first = 0, second = 0] = result.valueBlock.valueHexView;
+  const bits = (second << 8) | first;
+  return { ...toUsages(bits), bitString: `0x${bits.toString(16)}` };
 }
 
-export class PrivateKeyUsagePeriod extends named('PrivateKeyUsagePeriod') {
-  notBefore?: Date;
-  notAfter?: Date;
+export const PrivateKeyUsagePeriod = extension(
+  oids.id_PrivateKeyUsagePeriod,
+  'PrivateKeyUsagePeriod',
+  (der) => {
+    const { notBefore, notAfter } = pkijs.PrivateKeyUsagePeriod.fromBER(der);
+    return { notBefore, notAfter };
+  },
+);
 
-  override set(extension: pkijs.Extension): void {
-    super.set(extension);
-    const { notBefore, notAfter } = pkijs.PrivateKeyUsagePeriod.fromBER(contentOf(extension));
-    if (notBefore) this.notBefore = notBefore;
-    if (notAfter) this.notAfter = notAfter;
-  }
-}
+const readAltNames = (der: ArrayBuffer) => ({ names: readNames(der, 'AltName') });
+const readGeneralNames = (der: ArrayBuffer) => ({ names: readNames(der, 'GeneralNames') });
+const NO_NAMES = { names: [] };
 
-export class SubjectAltName extends named('SubjectAltName') {
-  names: GeneralName[] = [];
+export type SubjectAltName = InstanceType<typeof SubjectAltName>;
+export const SubjectAltName = extension(oids.id_SubjectAltName, 'SubjectAltName', readAltNames, NO_NAMES);
+export const IssuerAlternativeName = extension(
+  oids.id_IssuerAltName,
+  'IssuerAlternativeName',
+  readAltNames,
+  NO_NAMES,
+);
+export const CertificateIssuer = extension(
+  oids.id_CertificateIssuer,
+  'CertificateIssuer',
+  readGeneralNames,
+  NO_NAMES,
+);
 
-  override set(extension: pkijs.Extension): void {
-    super.set(extension);
-    this.names = readNames(contentOf(extension), 'AltName');
-  }
-}
+export const BasicConstraints = extension(
+  oids.id_BasicConstraints,
+  'BasicConstraints',
+  (der) => {
+    const { cA, pathLenConstraint } = pkijs.BasicConstraints.fromBER(der);
+    return { ca: cA, pathLenConstraint: toNumber(pathLenConstraint) ?? 0 };
+  },
+  { ca: false, pathLenConstraint: 0 },
+);
 
-export class IssuerAlternativeName extends named('IssuerAlternativeName') {
-  names: GeneralName[] = [];
+export const cRLNumber = extension(
+  oids.id_CRLNumber,
+  'cRLNumber',
+  (der) => {
+    const { result } = asn1js.fromBER(der);
+    return { cRLNumber: (result instanceof asn1js.Integer && toNumber(result)) || 0 };
+  },
+  { cRLNumber: 0 },
+);
 
-  override set(extension: pkijs.Extension): void {
-    super.set(extension);
-    this.names = readNames(contentOf(extension), 'AltName');
-  }
-}
+export const NameConstraints = extension(oids.id_NameConstraints, 'NameConstraints', readNameConstraints);
 
-export class CertificateIssuer extends named('CertificateIssuer') {
-  names: GeneralName[] = [];
+export type CRLDistributionPoints = InstanceType<typeof CRLDistributionPoints>;
+export const CRLDistributionPoints = extension(
+  oids.id_CRLDistributionPoints,
+  'CRLDistributionPoints',
+  (der) => ({ distributionPoints: readDistributionPoints(der) }),
+);
 
-  override set(extension: pkijs.Extension): void {
-    super.set(extension);
-    this.names = readNames(contentOf(extension), 'GeneralNames');
-  }
-}
+/** Each qualifier becomes DER in hex. */
+export const CertificatePolicies = extension(
+  oids.id_CertificatePolicies,
+  'CertificatePolicies',
+  (der) => ({
+    certificatePolicies: pkijs.CertificatePolicies.fromBER(der).certificatePolicies.map(
+      ({ policyIdentifier, policyQualifiers }) => ({
+        policyIdentifier,
+        policyQualifiers: policyQualifiers?.map(({ policyQualifierId, qualifier }) => ({
+          policyQualifierId,
+          qualifier: Misc.arrayBufferToString((qualifier as asn1js.BaseBlock).toBER()),
+        })),
+      }),
+    ),
+  }),
+  { certificatePolicies: [] },
+);
 
-export class BasicConstraints extends named('BasicConstraints') {
-  ca = false;
-  pathLenConstraint = 0;
+export const PolicyMappings = extension(oids.id_PolicyMappings, 'PolicyMappings', (der) => ({
+  mappings: pkijs.PolicyMappings.fromBER(der).mappings.map(({ issuerDomainPolicy, subjectDomainPolicy }) => ({
+    issuerDomainPolicy,
+    subjectDomainPolicy,
+  })),
+}));
 
-  override set(extension: pkijs.Extension): void {
-    super.set(extension);
-    const { cA, pathLenConstraint } = pkijs.BasicConstraints.fromBER(contentOf(extension));
-    this.ca = cA;
-    this.pathLenConstraint = toNumber(pathLenConstraint) ?? 0;
-  }
-}
+export const AuthorityKeyIdentifier = extension(
+  oids.id_AuthorityKeyIdentifier,
+  'AuthorityKeyIdentifier',
+  readAuthorityKey,
+);
 
-export class cRLNumber extends named('cRLNumber') {
-  cRLNumber = 0;
+export const PolicyConstraints = extension(oids.id_PolicyConstraints, 'PolicyConstraints', (der) => {
+  const { requireExplicitPolicy, inhibitPolicyMapping } = pkijs.PolicyConstraints.fromBER(der);
+  return { requireExplicitPolicy, inhibitPolicyMapping };
+});
 
-  override set(extension: pkijs.Extension): void {
-    super.set(extension);
-    const { result } = asn1js.fromBER(contentOf(extension));
-    if (result instanceof asn1js.Integer) this.cRLNumber = toNumber(result) ?? 0;
-  }
-}
+const purpose = (oid: string): string => oids.KEY_PURPOSE_NAMES.get(oid) ?? oid;
+const readPurposes = (der: ArrayBuffer) => ({
+  keyPurposes: pkijs.ExtKeyUsage.fromBER(der).keyPurposes.map(purpose),
+});
 
-export class NameConstraints extends named('NameConstraints') {
-  permittedSubtrees?: Subtree[];
-  excludedSubtrees?: Subtree[];
+export type ExtendedKeyUsage = InstanceType<typeof ExtendedKeyUsage>;
+export const ExtendedKeyUsage = Object.assign(
+  extension(oids.id_ExtKeyUsage, 'ExtendedKeyUsage', readPurposes, { keyPurposes: [] }),
+  { purpose },
+);
 
-  override set(extension: pkijs.Extension): void {
-    super.set(extension);
-    Object.assign(this, readNameConstraints(contentOf(extension)));
-  }
-}
-
-export class CRLDistributionPoints extends named('CRLDistributionPoints') {
-  distributionPoints?: DistributionPoint[];
-
-  override set(extension: pkijs.Extension): void {
-    super.set(extension);
-    this.distributionPoints = readDistributionPoints(contentOf(extension));
-  }
-}
-
-export interface Policy {
-  policyIdentifier: string;
-  /** Each qualifier as DER in hex. */
-  policyQualifiers?: { policyQualifierId: string; qualifier: string }[];
-}
-
-export class CertificatePolicies extends named('CertificatePolicies') {
-  certificatePolicies: Policy[] = [];
-
-  override set(extension: pkijs.Extension): void {
-    super.set(extension);
-    const decoded = pkijs.CertificatePolicies.fromBER(contentOf(extension));
-    this.certificatePolicies = decoded.certificatePolicies.map(({ policyIdentifier, policyQualifiers }) => ({
-      policyIdentifier,
-      policyQualifiers: policyQualifiers?.map(({ policyQualifierId, qualifier }) => ({
-        policyQualifierId,
-        qualifier: Misc.arrayBufferToString((qualifier as asn1js.BaseBlock).toBER()),
-      })),
-    }));
-  }
-}
-
-export class PolicyMappings extends named('PolicyMappings') {
-  mappings?: { issuerDomainPolicy: string; subjectDomainPolicy: string }[];
-
-  override set(extension: pkijs.Extension): void {
-    super.set(extension);
-    this.mappings = pkijs.PolicyMappings.fromBER(contentOf(extension)).mappings.map(
-      ({ issuerDomainPolicy, subjectDomainPolicy }) => ({ issuerDomainPolicy, subjectDomainPolicy }),
-    );
-  }
-}
-
-export class AuthorityKeyIdentifier extends named('AuthorityKeyIdentifier') {
-  keyIdentifier?: string;
-  authorityCertIssuer?: GeneralName[];
-  authorityCertSerialNumber?: string;
-
-  override set(extension: pkijs.Extension): void {
-    super.set(extension);
-    Object.assign(this, readAuthorityKey(contentOf(extension)));
-  }
-}
-
-export class PolicyConstraints extends named('PolicyConstraints') {
-  requireExplicitPolicy?: number;
-  inhibitPolicyMapping?: number;
-
-  override set(extension: pkijs.Extension): void {
-    super.set(extension);
-    const constraints = pkijs.PolicyConstraints.fromBER(contentOf(extension));
-    this.requireExplicitPolicy = constraints.requireExplicitPolicy;
-    this.inhibitPolicyMapping = constraints.inhibitPolicyMapping;
-  }
-}
-
-export class ExtendedKeyUsage extends named('ExtendedKeyUsage') {
-  keyPurposes: string[] = [];
-
-  static purpose(oid: string): string {
-    return oids.KEY_PURPOSE_NAMES.get(oid) ?? oid;
-  }
-
-  override set(extension: pkijs.Extension): void {
-    super.set(extension);
-    this.keyPurposes = pkijs.ExtKeyUsage.fromBER(contentOf(extension)).keyPurposes.map(
-      ExtendedKeyUsage.purpose,
-    );
-  }
-}
-
-export class AuthorityInfoAccess extends named('AuthorityInfoAccess') {
-  infoAccess?: { accessMethod: string; accessLocation: GeneralName }[];
-
-  override set(extension: pkijs.Extension): void {
-    super.set(extension);
-    this.infoAccess = readAccess(contentOf(extension));
-  }
-}
-
-const EXTENSION_CLASSES: ReadonlyMap<string, new () => BaseExtension> = new Map([
-  [oids.id_SubjectDirectoryAttributes, SubjectDirectoryAttributes],
-  [oids.id_SubjectKeyIdentifier, SubjectKeyIdentifier],
-  [oids.id_KeyUsage, KeyUsage],
-  [oids.id_PrivateKeyUsagePeriod, PrivateKeyUsagePeriod],
-  [oids.id_SubjectAltName, SubjectAltName],
-  [oids.id_IssuerAltName, IssuerAlternativeName],
-  [oids.id_BasicConstraints, BasicConstraints],
-  [oids.id_CRLNumber, cRLNumber],
-  [oids.id_HoldInstruction, HoldInstruction],
-  [oids.id_InvalidityDate, InvalidityDate],
-  [oids.id_CertificateIssuer, CertificateIssuer],
-  [oids.id_NameConstraints, NameConstraints],
-  [oids.id_CRLDistributionPoints, CRLDistributionPoints],
-  [oids.id_CertificatePolicies, CertificatePolicies],
-  [oids.id_PolicyMappings, PolicyMappings],
-  [oids.id_AuthorityKeyIdentifier, AuthorityKeyIdentifier],
-  [oids.id_PolicyConstraints, PolicyConstraints],
-  [oids.id_ExtKeyUsage, ExtendedKeyUsage],
-  [oids.id_FreshestCRL, FreshestCRL],
-  [oids.id_InhibitAnyPolicy, InhibitAnyPolicy],
-  [oids.id_TargetInformation, TargetInformation],
-  [oids.id_NoRevAvail, NoRevAvail],
-  [oids.id_ExpiredCertsOnCRL, ExpiredCertsOnCRL],
-  [oids.id_SubjectAltPublicKeyInfo, SubjectAltPublicKeyInfo],
-  [oids.id_AltSignatureAlgorithm, AltSignatureAlgorithm],
-  [oids.id_AltSignatureValue, AltSignatureValue],
-  [oids.id_AuthorityInfoAccess, AuthorityInfoAccess],
-  [oids.id_BiometricInfo, BiometricInfo],
-  [oids.id_QCStatements, QCStatements],
-  [oids.id_AuditIdentity, AuditIdentity],
-  [oids.id_SubjectInfoAccess, SubjectInfoAccess],
-  [oids.id_LogoType, LogoType],
-] as [string, new () => BaseExtension][]);
+export const AuthorityInfoAccess = extension(oids.id_AuthorityInfoAccess, 'AuthorityInfoAccess', (der) => ({
+  infoAccess: readAccess(der),
+}));
 
 /** The object of every extension without a class of its own. */
 export class Extension extends BaseExtension {
