@@ -57,7 +57,9 @@ export function renew(registry: CertManager, choice: RepeatChoice): Promise<Cert
         // Before there is a new key: who can't use the old one needs none.
         const proof = await old.prove();
         const orderKey = () => {
-          if (place) keepProof(hksCertId, token, proof);
+          if (place && !keepProof(hksCertId, token, proof)) {
+            throw new Error('The proof of the old key could not be saved');
+          }
           return generateRequest(token, profile, key, hksCertId);
         };
         const request = (await findApproved(token, profile, sent)) ?? (await orderKey());

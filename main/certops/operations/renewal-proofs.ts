@@ -47,15 +47,15 @@ export function findSent(
   return sent && enrollment && { ...sent, status: enrollment.status };
 }
 
-/** Throws when the proof wouldn't outlive the program: then the old key must stay. */
+/** False when the proof wouldn't outlive the program: then the old key must stay. */
 export function keepProof(
   hksCertId: string,
   { hash: tokenHash }: BaseToken,
   proof: RenewalProof,
   sent?: SentRequest,
-): void {
+): boolean {
   proofs.set(hksCertId, { ...proof, tokenHash, sent });
-  if (!proofs.save()) throw new Error('The proof of the old key could not be saved');
+  return proofs.save();
 }
 
 export function dropProof(hksCertId: string): void {

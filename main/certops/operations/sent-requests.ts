@@ -74,9 +74,9 @@ export async function takeUpRequest(
     for (const each of left) {
       const { enrollmentId: id, csr, keyId, digest } = each;
       const status = enrollments.find((enrollment) => enrollment.id === id)?.status;
-      if (!status || isWaiting(status)) continue;
-      const request = toRequest(token, profile, csr, keyId);
       const isHere = hasKey(token, profile, each);
+      if (!status || isWaiting(status) || isHere === undefined) continue;
+      const request = toRequest(token, profile, csr, keyId);
       const isReady = status === EnrollStatus.READY;
       const isOpen = isReady || certs.some((cert) => cert.enrollmentId === id && isMissing(cert));
       if (isHere && isOpen && digest === toDigest(contents)) {
@@ -108,7 +108,7 @@ export function findApprovedRequests({
     const token = TokenManager.getInstance().getTokenByHash(tokenHash);
     const { status } = enrollments.find((enrollment) => enrollment.id === id) ?? {};
     if (status !== EnrollStatus.READY || !profile?.policy.manualApproval) return [];
-    if (!token?.crypto || !hasKey(token, profile, each)) return [];
+    if (!token || !hasKey(token, profile, each)) return [];
     const request = { ...toRequest(token, profile, csr, keyId), answer: { id, status } };
     return [{ matter: { type: 'enroll', profile, userId }, request }];
   });
@@ -120,20 +120,26 @@ export function forgetLostRequests(tokenHash: string, profiles: readonly CertPro
   const lost: Matter[] = [];
   for (const request of sent.getAll().filter((each) => each.tokenHash === tokenHash)) {
     const profile = profiles.find(({ id }) => id === request.profileId);
-    if (!profile || (token && hasKey(token, profile, request))) continue;
+    if (!profile || (token && hasKey(token, profile, request) !== false)) continue;
     lost.push({ type: 'enroll', profile, userId: request.userId });
     forgetRequest(request.enrollmentId);
   }
   return lost;
 }
 
+/** Nothing when the token doesn't answer. */
 function hasKey(
   token: BaseToken,
   profile: CertProfileRecord,
   { csr, keyId, keyInPlace }: SentRequest,
-): boolean {
-  const isUnchanged = KeyPlace.find(token, profile)?.readKey() === keyInPlace;
-  return isUnchanged && toRequest(token, profile, csr, keyId).hasKey();
+): boolean | undefined {
+  try {
+    const isUnchanged = KeyPlace.find(token, profile)?.readKey() === keyInPlace;
+    return isUnchanged && toRequest(token, profile, csr, keyId).hasKey();
+  } catch (error) {
+    log.warn(`hasKey():${token.id}: ${Misc.getErrMsg(error)}`);
+    return undefined;
+  }
 }
 
 const toDigest = (contents: unknown) =>
