@@ -3,7 +3,6 @@ import * as pkijs from 'pkijs';
 import type { ExtensionRecord } from '../../common/certificate';
 import { Misc } from '../core/misc';
 import * as oids from './extension-oids';
-import type { GeneralName } from './general-name';
 import {
   readAccess,
   readAuthorityKey,

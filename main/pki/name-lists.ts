@@ -8,13 +8,13 @@ import { type GeneralName, GeneralNameType, toGeneralName } from './general-name
  * thousands would hold up the whole program.
  */
 
-export interface Subtree {
+interface Subtree {
   base: GeneralName;
   minimum: number;
   maximum?: number;
 }
 
-export interface DistributionPoint {
+interface DistributionPoint {
   /** The point's full name; absent when the point is named relative to the CRL's issuer. */
   distributionPoint?: GeneralName[];
   /** Bits of the reasons in hex. */
