@@ -1,9 +1,9 @@
 import { ObjectIdentifier } from 'asn1js';
-import { v7 as uuidv7 } from 'uuid';
 import { ECCNamedCurves } from '../../../common/algorithm-oids';
 import { KeyType } from '../../../platform/cryptoki/constants';
 import { Logger } from '../../core/logger';
-import { fromHex, toDer } from './der';
+import { toDer } from './der';
+import { newPair } from './new-pair';
 import { isHashSkipped, SIGNING_DIGESTS } from './signing-digests';
 
 const logger = Logger.getLogger('ECDSA');
@@ -26,35 +26,15 @@ export class ECDSA {
 
   /** `keySize` is a text: "256", "384" or "521". */
   static getTemplateForKeyGen(keyId: string, keySize: string) {
-    const uuid = uuidv7();
-    const id = fromHex(keyId);
-    logger.debug(`getTemplateForKeyGen():uuid=${uuid} id=${keyId}`);
+    const { pub, prv } = newPair('ECDSA', KeyType.EC, keyId, logger);
     const curve = CURVES.get(keySize);
     if (!curve) throw new Error(`Unsupported KeySize for ECDSA=${keySize}`);
+    const paramsEC = toDer(new ObjectIdentifier({ value: curve.oid }));
+    const usages = { verify: true, encrypt: true, wrap: true, derive: false };
+    const { keyType, ...others } = pub;
     return {
-      pubTemplate: {
-        keyType: KeyType.EC,
-        paramsEC: toDer(new ObjectIdentifier({ value: curve.oid })),
-        label: `ECDSA-PUBLIC-${uuid}`,
-        id,
-        token: true,
-        verify: true,
-        encrypt: true,
-        wrap: true,
-        derive: false,
-      },
-      prvTemplate: {
-        keyType: KeyType.EC,
-        label: `ECDSA-PRIVATE-${uuid}`,
-        id,
-        token: true,
-        private: true,
-        sensitive: true,
-        sign: true,
-        decrypt: true,
-        unwrap: true,
-        derive: false,
-      },
+      pubTemplate: { keyType, paramsEC, ...others, token: true, ...usages },
+      prvTemplate: { ...prv, sign: true, decrypt: true, unwrap: true, derive: false },
     };
   }
 }

@@ -1,9 +1,8 @@
-import { v7 as uuidv7 } from 'uuid';
 import { KeyType } from '../../../platform/cryptoki/constants';
 import { Logger } from '../../core/logger';
 import { getHashCkm } from '../../pki/signature-algorithms';
-import { fromHex } from './der';
 import { MLDSAVariant } from './ml-dsa-keys';
+import { newPair } from './new-pair';
 import { type PqcMechanism, preHashMechanism, pureMechanism } from './pqc-mechanisms';
 
 const logger = Logger.getLogger('MLDSA');
@@ -25,28 +24,12 @@ export class MLDSA {
 
   /** `keySize` is the name of a parameter set. */
   static getTemplateForKeyGen(keyId: string, keySize: string) {
-    const uuid = uuidv7();
-    const id = fromHex(keyId);
+    const { pub, prv } = newPair('ML-DSA', KeyType.ML_DSA, keyId, logger);
     const parameterSet = new MLDSAVariant(keySize).getParameterSet();
-    logger.debug(`getTemplateForKeyGen():uuid=${uuid} id=${keyId} parameterSet=${parameterSet}`);
+    logger.debug(`getTemplateForKeyGen():parameterSet=${parameterSet}`);
     return {
-      pubTemplate: {
-        keyType: KeyType.ML_DSA,
-        label: `ML-DSA-PUBLIC-${uuid}`,
-        id,
-        parameterSet,
-        token: true,
-        verify: true,
-      },
-      prvTemplate: {
-        keyType: KeyType.ML_DSA,
-        label: `ML-DSA-PRIVATE-${uuid}`,
-        id,
-        token: true,
-        private: true,
-        sensitive: true,
-        sign: true,
-      },
+      pubTemplate: { ...pub, parameterSet, token: true, verify: true },
+      prvTemplate: { ...prv, sign: true },
     };
   }
 }

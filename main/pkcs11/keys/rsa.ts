@@ -1,9 +1,8 @@
 import { ObjectIdentifier, Sequence } from 'asn1js';
-import { v7 as uuidv7 } from 'uuid';
 import { KeyType } from '../../../platform/cryptoki/constants';
 import { Logger } from '../../core/logger';
 import { getSignatureAlgoOidByName } from '../../pki/signature-algorithms';
-import { fromHex } from './der';
+import { newPair } from './new-pair';
 import { isHashSkipped, SIGNING_DIGESTS } from './signing-digests';
 
 const logger = Logger.getLogger('RSA');
@@ -27,30 +26,11 @@ export class RSA {
   }
 
   static getTemplateForKeyGen(keyId: string, keySize: number | string) {
-    const uuid = uuidv7();
-    const id = fromHex(keyId);
-    logger.debug(`getTemplateForKeyGen():uuid=${uuid} id=${keyId}`);
+    const { pub, prv } = newPair('RSA', KeyType.RSA, keyId, logger);
+    const sizes = { modulusBits: Number(keySize), publicExponent: Uint8Array.of(1, 0, 1) };
     return {
-      pubTemplate: {
-        keyType: KeyType.RSA,
-        label: `RSA-PUBLIC-${uuid}`,
-        id,
-        token: true,
-        encrypt: true,
-        verify: true,
-        modulusBits: Number(keySize),
-        publicExponent: Uint8Array.of(1, 0, 1),
-      },
-      prvTemplate: {
-        keyType: KeyType.RSA,
-        label: `RSA-PRIVATE-${uuid}`,
-        id,
-        token: true,
-        private: true,
-        sensitive: true,
-        decrypt: true,
-        sign: true,
-      },
+      pubTemplate: { ...pub, token: true, encrypt: true, verify: true, ...sizes },
+      prvTemplate: { ...prv, decrypt: true, sign: true },
     };
   }
 }

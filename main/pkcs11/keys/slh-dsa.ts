@@ -1,8 +1,7 @@
-import { v7 as uuidv7 } from 'uuid';
 import { KeyType } from '../../../platform/cryptoki/constants';
 import { Logger } from '../../core/logger';
 import { getHashCkm } from '../../pki/signature-algorithms';
-import { fromHex } from './der';
+import { newPair } from './new-pair';
 import { type PqcMechanism, preHashMechanism, pureMechanism } from './pqc-mechanisms';
 import { SLHDSAVariant } from './slh-dsa-keys';
 
@@ -25,28 +24,11 @@ export class SLHDSA {
 
   /** `keySize` is the name of a parameter set. */
   static getTemplateForKeyGen(keyId: string, keySize: string) {
-    const uuid = uuidv7();
-    const id = fromHex(keyId);
-    logger.debug(`getTemplateForKeyGen():uuid=${uuid} id=${keyId}`);
+    const { pub, prv } = newPair('SLH-DSA', KeyType.SLH_DSA, keyId, logger);
     const parameterSet = new SLHDSAVariant(keySize).getParameterSet();
     return {
-      pubTemplate: {
-        keyType: KeyType.SLH_DSA,
-        label: `SLH-DSA-PUBLIC-${uuid}`,
-        id,
-        token: true,
-        verify: true,
-        parameterSet,
-      },
-      prvTemplate: {
-        keyType: KeyType.SLH_DSA,
-        label: `SLH-DSA-PRIVATE-${uuid}`,
-        id,
-        token: true,
-        private: true,
-        sensitive: true,
-        sign: true,
-      },
+      pubTemplate: { ...pub, token: true, verify: true, parameterSet },
+      prvTemplate: { ...prv, sign: true },
     };
   }
 }
