@@ -60,11 +60,14 @@ export interface ProviderInfoRecord {
   isHardware: boolean;
 }
 
-interface ModuleRecord {
+interface ModuleRecord extends LibraryInfoRecord {
   lib: { libPath: string };
   libFile: string;
   libName: string;
   isInitialized: boolean;
+}
+
+export interface LibraryInfoRecord {
   cryptokiVersion: VersionRecord;
   manufacturerID: string;
   flags: number;
@@ -72,7 +75,7 @@ interface ModuleRecord {
   libraryVersion: VersionRecord;
 }
 
-interface SlotInfoRecord {
+export interface SlotInfoRecord {
   slotDescription: string;
   manufacturerID: string;
   flags: number;
@@ -80,7 +83,7 @@ interface SlotInfoRecord {
   firmwareVersion: VersionRecord;
 }
 
-interface TokenInfoRecord {
+export interface TokenInfoRecord {
   label: string;
   manufacturerID: string;
   model: string;

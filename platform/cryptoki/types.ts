@@ -1,3 +1,5 @@
+import type { LibraryInfoRecord, SlotInfoRecord, TokenInfoRecord, VersionRecord } from '../../common/token';
+
 /**
  * The PKCS#11 call interface. Everything above it (sessions, objects, tokens) sees only this, so a native
  * library and one written in TypeScript take each other's place. Every return value but CKR_OK becomes a
@@ -19,46 +21,12 @@ export interface AttributeAnswer {
   value: Buffer | undefined;
 }
 
-export interface CkVersion {
-  major: number;
-  minor: number;
-}
-
-export interface CkInfo {
-  cryptokiVersion: CkVersion;
-  manufacturerID: string;
-  flags: number;
-  libraryDescription: string;
-  libraryVersion: CkVersion;
-}
-
-export interface CkSlotInfo {
-  slotDescription: string;
-  manufacturerID: string;
-  flags: number;
-  hardwareVersion: CkVersion;
-  firmwareVersion: CkVersion;
-}
+export type CkVersion = VersionRecord;
+export type CkInfo = LibraryInfoRecord;
+export type CkSlotInfo = SlotInfoRecord;
 
 /** CK_UNAVAILABLE_INFORMATION stays a large number (all bits of the CK_ULONG set). */
-export interface CkTokenInfo {
-  label: string;
-  manufacturerID: string;
-  model: string;
-  serialNumber: string;
-  flags: number;
-  maxSessionCount: number;
-  sessionCount: number;
-  maxRwSessionCount: number;
-  rwSessionCount: number;
-  maxPinLen: number;
-  minPinLen: number;
-  totalPublicMemory: number;
-  freePublicMemory: number;
-  totalPrivateMemory: number;
-  freePrivateMemory: number;
-  hardwareVersion: CkVersion;
-  firmwareVersion: CkVersion;
+export interface CkTokenInfo extends TokenInfoRecord {
   /** Sixteen characters "YYYYMMDDhhmmss00", empty when the token has no clock. */
   utcTime: string;
 }
