@@ -12,6 +12,7 @@ import type {
   Cryptoki,
   Handle,
   KeyPairHandles,
+  KeyPairRequest,
   MechanismRecord,
 } from '../../platform/cryptoki/types';
 import { type Attributes, change, isWithheld, numberOf, parseTemplate, ULONG_SIZE } from './attributes';
@@ -58,6 +59,9 @@ function needPin(pin: string | undefined): string {
   if (pin === undefined) throw new Refusal(CKR.ARGUMENTS_BAD);
   return pin;
 }
+
+const parseTemplates = ([publicTemplate, privateTemplate]: [Attribute[], Attribute[]]) =>
+  [parseTemplate(publicTemplate), parseTemplate(privateTemplate)] as const;
 
 /** The calls of the library. What they refuse leaves them as a `Refusal`. */
 export class KeyStoreLibrary implements Cryptoki {
@@ -368,27 +372,17 @@ export class KeyStoreLibrary implements Cryptoki {
     return this.#add(session, makeSecretKey(mechanism, parseTemplate(template)));
   }
 
-  C_GenerateKeyPair(
-    session: Handle,
-    mechanism: MechanismRecord,
-    publicTemplate: Attribute[],
-    privateTemplate: Attribute[],
-  ): KeyPairHandles {
-    const templates = [parseTemplate(publicTemplate), parseTemplate(privateTemplate)] as const;
-    return this.#addPair(session, makeKeyPair(mechanism, ...templates));
+  C_GenerateKeyPair(...[session, mechanism, ...templates]: KeyPairRequest): KeyPairHandles {
+    return this.#addPair(session, makeKeyPair(mechanism, ...parseTemplates(templates)));
   }
 
   async C_GenerateKeyPairAsync(
-    session: Handle,
-    mechanism: MechanismRecord,
-    publicTemplate: Attribute[],
-    privateTemplate: Attribute[],
+    ...[session, mechanism, ...templates]: KeyPairRequest
   ): Promise<KeyPairHandles> {
-    const templates = [parseTemplate(publicTemplate), parseTemplate(privateTemplate)] as const;
     const isQuick = mechanism.mechanism === MechanismEnum.EC_KEY_PAIR_GEN;
     const pair = isQuick
-      ? makeKeyPair(mechanism, ...templates)
-      : await runBeside('makeKeyPair', mechanism, ...templates);
+      ? makeKeyPair(mechanism, ...parseTemplates(templates))
+      : await runBeside('makeKeyPair', mechanism, ...parseTemplates(templates));
     return this.#addPair(session, pair);
   }
 
