@@ -65,7 +65,8 @@ export class PQCAlgorithms {
     return PQCAlgorithms.hashSlhdsaOidSet.has(oid ?? '');
   }
 
-  private static records(): ASN1ObjectIdentifier[] {
+  /** In the order of their OIDs. */
+  static records(): ASN1ObjectIdentifier[] {
     return Object.values(PQCAlgorithms).filter((member) => member instanceof ASN1ObjectIdentifier);
   }
 

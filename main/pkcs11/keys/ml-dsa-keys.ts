@@ -1,7 +1,5 @@
 import { type BaseBlock, fromBER, OctetString, Primitive, Sequence } from 'asn1js';
 import type { PrivateKeyInfo } from 'pkijs';
-import { PQCAlgorithms } from '../../../common/pqc-algorithms';
-import { CKP } from '../../../platform/cryptoki/constants';
 import { Logger } from '../../core/logger';
 import type { ParsedPublicKey } from '../../pki/parsed-public-key';
 import { fromHex, octetString, privateKeyInfo, toHex, toPKCS8 } from './der';
@@ -11,23 +9,10 @@ import { variantsOf } from './pqc-variants';
 const RHO_LENGTH = 32;
 const SEED_LENGTH = 32;
 
+const KEY_SIZES: Record<string, number> = { 'ML-DSA-44': 1312, 'ML-DSA-65': 1952, 'ML-DSA-87': 2592 };
+
 /** An ML-DSA parameter set (FIPS 204). */
-export class MLDSAVariant extends variantsOf(
-  'MLDSA',
-  new Map([
-    ['ML-DSA-44', PQCAlgorithms.MLDSA_44],
-    ['ML-DSA-65', PQCAlgorithms.MLDSA_65],
-    ['ML-DSA-87', PQCAlgorithms.MLDSA_87],
-    ['HASH-ML-DSA-44-SHA512', PQCAlgorithms.HASH_MLDSA_44_SHA512],
-    ['HASH-ML-DSA-65-SHA512', PQCAlgorithms.HASH_MLDSA_65_SHA512],
-    ['HASH-ML-DSA-87-SHA512', PQCAlgorithms.HASH_MLDSA_87_SHA512],
-  ]),
-  {
-    'ML-DSA-44': { keySize: 1312, parameterSet: CKP.ML_DSA_44 },
-    'ML-DSA-65': { keySize: 1952, parameterSet: CKP.ML_DSA_65 },
-    'ML-DSA-87': { keySize: 2592, parameterSet: CKP.ML_DSA_87 },
-  },
-) {
+export class MLDSAVariant extends variantsOf('ML-DSA', (name) => KEY_SIZES[name] ?? 0) {
   getT1ByteLength(): number {
     return Math.max(this.getKeySize() - RHO_LENGTH, 0);
   }

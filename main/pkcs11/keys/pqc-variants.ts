@@ -1,22 +1,28 @@
-import type { ASN1ObjectIdentifier } from '../../../common/asn1-object';
+import { PQCAlgorithms } from '../../../common/pqc-algorithms';
+import { CKP } from '../../../platform/cryptoki/constants';
 
-/** What PKCS#11 knows of a parameter set. `keySize` are the bytes of the public key. */
-interface KeyParameters {
-  keySize: number;
-  parameterSet: number;
-}
+const PARAMETER_SETS: Readonly<Record<string, number>> = CKP;
+
+/** Such as "SLH-DSA-SHA2-128s" and "HASH-SLH-DSA-SHA2-128s-SHA256". */
+const toVariantName = (name: string) =>
+  name
+    .replace(/^id-|with-/g, '')
+    .toUpperCase()
+    .replace(/(?<=\d)[SF]\b/, (letter) => letter.toLowerCase());
 
 export type PqcVariant = InstanceType<ReturnType<typeof variantsOf>>;
 
 /**
- * The class of one family's parameter sets. Look-ups take the first match in `variants`. The pre-hash variants
- * only name signatures: they have no `parameters`, and 0 for each of them.
+ * The class of one family's parameter sets. The pre-hash variants only name signatures: they have no key size and no
+ * parameter set, and 0 for each of them.
  */
-export function variantsOf(
-  family: string,
-  variants: ReadonlyMap<string, ASN1ObjectIdentifier>,
-  parameters: Readonly<Record<string, KeyParameters>>,
-) {
+export function variantsOf(family: 'ML-DSA' | 'SLH-DSA', keySizeOf: (name: string) => number) {
+  const variants = new Map(
+    PQCAlgorithms.records()
+      .map((entry) => [toVariantName(entry.name), entry] as const)
+      .filter(([name]) => name.replace('HASH-', '').startsWith(family)),
+  );
+  const shown = family.replace('-', '');
   return class {
     static readonly variants = variants;
 
@@ -27,14 +33,14 @@ export function variantsOf(
     constructor(name: string) {
       const wanted = name.toUpperCase().replace(/^ID_/, '').replace(/^ID-/, '').replaceAll('_', '-');
       const found = [...variants].find(([known]) => known.toUpperCase() === wanted);
-      if (!found) throw new Error(`Unknown ${family} variant name '${name}'`);
+      if (!found) throw new Error(`Unknown ${shown} variant name '${name}'`);
       this.name = found[0];
       this.oid = found[1].oid;
     }
 
     static getNameByOID(oid: string): string {
       const found = [...variants].find(([, entry]) => entry.oid === oid);
-      if (!found) throw new Error(`Unknown ${family} variant OID '${oid}'`);
+      if (!found) throw new Error(`Unknown ${shown} variant OID '${oid}'`);
       return found[0];
     }
 
@@ -47,11 +53,11 @@ export function variantsOf(
 
     /** Bytes of the public key. */
     getKeySize(): number {
-      return parameters[this.name]?.keySize ?? 0;
+      return keySizeOf(this.name);
     }
 
     getParameterSet(): number {
-      return parameters[this.name]?.parameterSet ?? 0;
+      return PARAMETER_SETS[this.name.toUpperCase().replaceAll('-', '_')] ?? 0;
     }
   };
 }
