@@ -18,7 +18,7 @@ export class JobMgmtService extends Service {
     return JobMgmtService.instance;
   }
 
-  protected async _start(): Promise<void> {
+  protected override async _start(): Promise<void> {
     const jobs = JobManager.getInstance();
     jobs.register('TokenPeriodic', TokenManager.getInstance().periodic);
     jobs.register('NotifyPeriodic', NotifyManager.getInstance().periodic);
@@ -30,8 +30,4 @@ export class JobMgmtService extends Service {
     jobs.register('AutoUpdateCheck', () => UpdateService.getInstance().autoUpdateCheck());
     jobs.executeAll();
   }
-
-  protected async _update(): Promise<void> {}
-
-  protected async _stop(): Promise<void> {}
 }

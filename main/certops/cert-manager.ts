@@ -43,11 +43,6 @@ export class CertManager extends Manager {
     return CertManager.instance;
   }
 
-  private constructor() {
-    super();
-    this.setName('CertManager');
-  }
-
   /**
    * Reads all tokens anew. Until then their former records hold: whoever looks meanwhile would take a certificate for
    * lost. Never throws.

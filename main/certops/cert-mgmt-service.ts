@@ -222,12 +222,9 @@ export class CertMgmtService extends Service {
     }
   }
 
-  protected async _start(): Promise<void> {
+  protected override async _start(): Promise<void> {
     await this.load();
   }
-
-  protected async _update(): Promise<void> {}
-  protected async _stop(): Promise<void> {}
 
   /** The user's own steps don't wait for a whole check, so it leaves him the service's lock. */
   private checkAlone(check: () => Promise<void>): Promise<void> {

@@ -1,6 +1,6 @@
 /** The base of long-lived owners of state. */
 export class Manager {
-  name = '';
+  name = this.constructor.name;
   type = 'Manager';
   startedAt = new Date();
   updatedAt = new Date();

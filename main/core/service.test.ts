@@ -7,13 +7,13 @@ class Sample extends Service {
   readonly calls: string[] = [];
   failure?: Error;
 
-  protected async _start(callback?: ServiceCallback): Promise<void> {
+  protected override async _start(callback?: ServiceCallback): Promise<void> {
     await this.step(`start ${this.status} ${callback?.()}`);
   }
-  protected async _update(): Promise<void> {
+  protected override async _update(): Promise<void> {
     await this.step('update');
   }
-  protected async _stop(): Promise<void> {
+  protected override async _stop(): Promise<void> {
     await this.step(`stop ${this.status}`);
   }
   private async step(name: string): Promise<void> {

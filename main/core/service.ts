@@ -38,9 +38,10 @@ export abstract class Service {
     throw new Error('Not Implemented');
   }
 
-  protected abstract _start(callback?: ServiceCallback): Promise<void>;
-  protected abstract _update(): Promise<void>;
-  protected abstract _stop(callback?: ServiceCallback): Promise<void>;
+  /** What a kind of service does of its own in each step. */
+  protected async _start(_callback?: ServiceCallback): Promise<void> {}
+  protected async _update(): Promise<void> {}
+  protected async _stop(_callback?: ServiceCallback): Promise<void> {}
 
   async start(callback?: ServiceCallback): Promise<void> {
     await this.lock.acquire(this.name, async () => {

@@ -11,8 +11,4 @@ export class LogMgmtService extends Service {
     );
     return LogMgmtService.instance;
   }
-
-  protected async _start(): Promise<void> {}
-  protected async _update(): Promise<void> {}
-  protected async _stop(): Promise<void> {}
 }

@@ -27,11 +27,6 @@ export class TncManager extends Manager {
     return TncManager.instance;
   }
 
-  private constructor() {
-    super();
-    this.setName('TncManager');
-  }
-
   /** An open window shows its page anew. Only who has opened it hears of its end. */
   async openDialog(
     profileId: string,

@@ -104,10 +104,6 @@ export class TokenMgmtService extends Service {
     }
   }
 
-  protected async _start(): Promise<void> {}
-  protected async _update(): Promise<void> {}
-  protected async _stop(): Promise<void> {}
-
   /** What the token has lost is offered anew. */
   private async replaceKeys<T extends RestoreResult>(tokenId: string, work: () => Promise<T>): Promise<T> {
     const token = this.manager.tokens.get(tokenId);

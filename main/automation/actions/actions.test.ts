@@ -72,9 +72,6 @@ class BusyService extends Service {
   };
   expireSession = this.sessionTimeout;
   showPage = async () => {};
-  _start = this.showPage;
-  _update = this.showPage;
-  _stop = this.showPage;
 }
 
 const enroll = (service: BusyService) =>

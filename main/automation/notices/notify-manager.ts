@@ -40,11 +40,6 @@ export class NotifyManager extends CacheManager<StoredNotice> {
     click: (id) => this.handleOsNotificationClick(id),
   });
 
-  constructor() {
-    super();
-    this.setName('NotifyManager');
-  }
-
   static getInstance(): NotifyManager {
     NotifyManager.instance ??= new NotifyManager();
     return NotifyManager.instance;

@@ -58,8 +58,4 @@ export class PostScriptService extends Service {
     ]);
     return { success, error: success ? '' : (results[0]?.error ?? error) };
   }
-
-  protected async _start(): Promise<void> {}
-  protected async _update(): Promise<void> {}
-  protected async _stop(): Promise<void> {}
 }

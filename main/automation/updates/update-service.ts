@@ -143,10 +143,6 @@ export class UpdateService extends Service {
     const titleId = 'notice.title.auto-update-check-failed';
     notices.post(Notice.create({ titleId, messageId: 'notice.msg.auto-update-check-failed', os: true }));
   }
-
-  protected async _start(): Promise<void> {}
-  protected async _update(): Promise<void> {}
-  protected async _stop(): Promise<void> {}
 }
 
 function showBox(title: TextKey, message: TextKey, buttons?: string[]): Promise<number> {

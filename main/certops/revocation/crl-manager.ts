@@ -40,7 +40,6 @@ export class CRLManager extends Manager {
 
   constructor(private readonly cache: BaseCache<CachedCrl>) {
     super();
-    this.setName('CRLManager');
   }
 
   /** Never throws. */

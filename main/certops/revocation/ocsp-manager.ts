@@ -23,11 +23,6 @@ export class OCSPManager extends Manager {
     return OCSPManager.instance;
   }
 
-  private constructor() {
-    super();
-    this.setName('OCSPManager');
-  }
-
   /** Never throws. */
   async checkOCSP({ pem }: Pick<Certificate, 'pem'>): Promise<RevocationResult> {
     try {

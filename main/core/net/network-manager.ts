@@ -65,7 +65,6 @@ export class NetworkManager extends Manager {
 
   private constructor() {
     super();
-    this.setName('NetworkManager');
     ProxyManager.getInstance()
       .setProxyToSession(defaultSession)
       .catch((error) => log.error(`constructor():Failed to set the proxy: ${Misc.getErrMsg(error)}`));

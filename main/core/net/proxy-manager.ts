@@ -42,7 +42,6 @@ export class ProxyManager extends Manager {
 
   private constructor() {
     super();
-    this.setName('ProxyManager');
     ConfigManager.getInstance().onChange((newConfig, oldConfig) => {
       const next = newConfig.setting.proxySettings;
       const previous = oldConfig.setting.proxySettings;

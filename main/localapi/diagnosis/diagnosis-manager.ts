@@ -24,11 +24,6 @@ export class DiagnosisManager extends Manager {
     return DiagnosisManager.instance;
   }
 
-  private constructor() {
-    super();
-    this.setName('DiagnosisManager');
-  }
-
   fetchDiagnosisInfo(): Promise<DiagnosisInfo> {
     return fetchDiagnosisInfo();
   }

@@ -15,10 +15,6 @@ export class DiagnosisService extends Service {
     return DiagnosisService.instance;
   }
 
-  protected async _start(): Promise<void> {}
-  protected async _update(): Promise<void> {}
-  protected async _stop(): Promise<void> {}
-
   /** Never throws: what can't be read says so in its place. */
   retrieveDiagnosticData(): Promise<DiagnosisInfo> {
     return this.lock.acquire(this.name, () => DiagnosisManager.getInstance().fetchDiagnosisInfo());

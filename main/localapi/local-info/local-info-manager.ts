@@ -18,11 +18,6 @@ export class LocalInfoManager extends Manager {
     return LocalInfoManager.instance;
   }
 
-  private constructor() {
-    super();
-    this.setName('LocalInfoManager');
-  }
-
   async getInfo(localInfoType: string): Promise<string> {
     if (localInfoType === 'SID') return this.getSid();
     if (localInfoType === 'DomainName') return this.getADDomainName();

@@ -24,10 +24,6 @@ export class LocalInfoService extends Service {
     return LocalInfoService.instance;
   }
 
-  protected async _start(): Promise<void> {}
-  protected async _update(): Promise<void> {}
-  protected async _stop(): Promise<void> {}
-
   /** Never throws. */
   async getInfo(localInfoType: string): Promise<LocalInfoResult> {
     let result: LocalInfoResult;

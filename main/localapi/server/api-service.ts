@@ -72,7 +72,7 @@ export class APIService extends Service {
     return { success: false, error: ALL_PORTS_IN_USE };
   }
 
-  protected async _start(callback?: ServiceCallback): Promise<void> {
+  protected override async _start(callback?: ServiceCallback): Promise<void> {
     if (this.duplicated) {
       log.info('_start():skip because the app has already been launched');
       return;
@@ -93,9 +93,7 @@ export class APIService extends Service {
     log.info(`_start():port = ${this.port}, dispatcher = ${isDispatching}`);
   }
 
-  protected async _update(): Promise<void> {}
-
-  protected async _stop(callback?: ServiceCallback): Promise<void> {
+  protected override async _stop(callback?: ServiceCallback): Promise<void> {
     this.close();
     callback?.();
     APIDispatcher.getInstance().stop();

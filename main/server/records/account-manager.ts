@@ -24,11 +24,6 @@ export class AccountManager extends CacheManager<AccountRecord> {
     return AccountManager.instance;
   }
 
-  private constructor() {
-    super();
-    this.setName('AccountManager');
-  }
-
   async get(id: string): Promise<Cached<AccountRecord>> {
     const account = await this._get(id, true);
     if (account) return account;

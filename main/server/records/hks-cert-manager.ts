@@ -36,11 +36,6 @@ export class HksCertManager extends CacheManager<HksCertRecord> {
     return HksCertManager.instance;
   }
 
-  private constructor() {
-    super();
-    this.setName('HksCertManager');
-  }
-
   async get(id: string, bind = true): Promise<HksCert | undefined> {
     const record = await this._get(id, true);
     return record ? toHksCert(record, bind) : undefined;

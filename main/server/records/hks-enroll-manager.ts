@@ -22,11 +22,6 @@ export class HksEnrollManager extends CacheManager<HksEnrollRecord> {
     return HksEnrollManager.instance;
   }
 
-  private constructor() {
-    super();
-    this.setName('HksEnrollManager');
-  }
-
   async get(id: string): Promise<Cached<HksEnrollRecord> | undefined> {
     return (await this._get(id, true)) ?? undefined;
   }

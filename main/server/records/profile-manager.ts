@@ -13,11 +13,6 @@ export class ProfileManager extends CacheManager<CertProfileRecord> {
     return ProfileManager.instance;
   }
 
-  private constructor() {
-    super();
-    this.setName('ProfileManager');
-  }
-
   async get(id: string, forceRefresh = false): Promise<Cached<CertProfileRecord> | undefined> {
     if (forceRefresh) await this._getAll(true);
     return (await this._get(id, true)) ?? undefined;

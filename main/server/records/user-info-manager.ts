@@ -34,11 +34,6 @@ export class UserInfoManager extends CacheManager<KnownUser> {
     return UserInfoManager.instance;
   }
 
-  private constructor() {
-    super();
-    this.setName('UserInfoManager');
-  }
-
   async get(id: string, refreshIfNotFound = true): Promise<UserInfo> {
     const record = await this._get(id, refreshIfNotFound);
     const { users } = await this.compare(record ? [record] : []);

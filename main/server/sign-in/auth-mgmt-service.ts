@@ -126,10 +126,6 @@ export class AuthMgmtService extends Service {
     this.actionStatus = ActionStatus.NONE;
   }
 
-  protected async _start(): Promise<void> {}
-  protected async _update(): Promise<void> {}
-  protected async _stop(): Promise<void> {}
-
   /** Also waits for the user's record: the dashboard greets him by name. */
   private async finish(url: URL): Promise<SignInResult> {
     const result = await AuthManager.getInstance().callback(url);

@@ -35,11 +35,6 @@ export class SmpbManager extends Manager {
     return SmpbManager.instance;
   }
 
-  private constructor() {
-    super();
-    this.setName('SmpbManager');
-  }
-
   /** Ends when the user has seen what came of it. Never throws. */
   async decrypt(smpbPath: string): Promise<void> {
     const { success, error, zip } = await this.doDecrypt(smpbPath);
