@@ -149,28 +149,18 @@ function formatMessage({ context, preHash, isDigest }: SigningChoice, data: Uint
   return Buffer.concat([domain, context, identifier, isDigest ? data : digest]);
 }
 
-export function prepareSignature(
-  set: ParameterSet,
-  secretKey: Uint8Array,
-  mechanism: MechanismRecord,
-): (data: Uint8Array) => Buffer {
+/** `value` is the public key to verify with, or the private one to sign with. */
+export function postQuantumScheme(set: ParameterSet, value: Uint8Array, mechanism: MechanismRecord) {
   const choice = parseMechanism(set, mechanism);
-  const { signer } = set;
-  return (data) => {
-    const extraEntropy =
-      choice.hedge === CKH.DETERMINISTIC_REQUIRED ? false : randomBytes(signer.lengths.signRand!);
-    return Buffer.from(signer.internal.sign(formatMessage(choice, data), secretKey, { extraEntropy }));
+  const { internal, lengths } = set.signer;
+  return {
+    sign: (data: Uint8Array) => {
+      const extraEntropy =
+        choice.hedge === CKH.DETERMINISTIC_REQUIRED ? false : randomBytes(lengths.signRand!);
+      return Buffer.from(internal.sign(formatMessage(choice, data), value, { extraEntropy }));
+    },
+    verify: (data: Uint8Array, signature: Uint8Array) =>
+      signature.length === lengths.signature &&
+      internal.verify(signature, formatMessage(choice, data), value),
   };
-}
-
-export function prepareVerification(
-  set: ParameterSet,
-  publicKey: Uint8Array,
-  mechanism: MechanismRecord,
-): (data: Uint8Array, signature: Uint8Array) => boolean {
-  const choice = parseMechanism(set, mechanism);
-  const { signer } = set;
-  return (data, signature) =>
-    signature.length === signer.lengths.signature &&
-    signer.internal.verify(signature, formatMessage(choice, data), publicKey);
 }

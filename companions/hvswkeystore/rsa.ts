@@ -22,24 +22,17 @@ function padLeft(data: Uint8Array, size: number): Buffer {
   return Buffer.concat([Buffer.alloc(size - data.length), data]);
 }
 
-/** The bare RSA operation with the private key (CKM_RSA_X_509). */
-export function applyPrivateKey(key: KeyObject, data: Uint8Array): Buffer {
+/** The bare RSA operation (CKM_RSA_X_509). */
+const apply = (operation: typeof privateDecrypt) => (key: KeyObject, data: Uint8Array) => {
   const block = padLeft(data, modulusBytes(key));
   try {
-    return privateDecrypt({ key, padding: RSA_NO_PADDING }, block);
+    return operation({ key, padding: RSA_NO_PADDING }, block);
   } catch {
     throw new Refusal(CKR.DATA_INVALID);
   }
-}
-
-export function applyPublicKey(key: KeyObject, data: Uint8Array): Buffer {
-  const block = padLeft(data, modulusBytes(key));
-  try {
-    return publicEncrypt({ key, padding: RSA_NO_PADDING }, block);
-  } catch {
-    throw new Refusal(CKR.DATA_INVALID);
-  }
-}
+};
+export const applyPrivateKey = apply(privateDecrypt);
+export const applyPublicKey = apply(publicEncrypt);
 
 /** Signs the given bytes, a DigestInfo as a rule, without hashing them. */
 export function signPkcs1(key: KeyObject, data: Uint8Array): Buffer {

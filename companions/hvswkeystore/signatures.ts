@@ -1,4 +1,4 @@
-import { createHash, createHmac, type KeyObject, sign, timingSafeEqual, verify } from 'node:crypto';
+import { createHash, createHmac, sign, timingSafeEqual, verify } from 'node:crypto';
 import { p256, p384, p521 } from '@noble/curves/nist.js';
 import { secp256k1 } from '@noble/curves/secp256k1.js';
 import {
@@ -15,42 +15,45 @@ import { type Curve, findCurve, unwrapPoint } from './curves';
 import { type Hash, hashes } from './hashes';
 import { toPrivateKey, toPublicKey } from './key-objects';
 import { assertMechanism, needParameter } from './mechanisms';
-import { findParameterSet, prepareSignature, prepareVerification } from './post-quantum';
+import { findParameterSet, postQuantumScheme } from './post-quantum';
 import { Refusal } from './refusal';
 import { signPkcs1, signPss, verifyPkcs1, verifyPss } from './rsa';
 
-type Sign = (data: Uint8Array) => Buffer;
-export type Verify = (data: Uint8Array, signature: Uint8Array) => boolean;
-
-/** A signature scheme that is ready but for the key. */
+/** A signature scheme with a key that is ready for one of the two. */
 interface Scheme {
-  sign(key: KeyObject, data: Uint8Array): Buffer;
-  verify(key: KeyObject, data: Uint8Array, signature: Uint8Array): boolean;
+  sign(data: Uint8Array): Buffer;
+  verify(data: Uint8Array, signature: Uint8Array): boolean;
 }
+export type Verify = Scheme['verify'];
 
 const digestOf = (hash: Hash, data: Uint8Array) => createHash(hash.name).update(data).digest();
 
-function pssScheme(mechanism: MechanismRecord, named: Hash | undefined): Scheme {
+function pssScheme(mechanism: MechanismRecord, key: Attributes, named: Hash | undefined): Scheme {
   const { hashAlg, mgf, saltLen } = needParameter(mechanism, MechParams.RsaPSS);
   const hash = hashes.find((each) => each.digest === hashAlg);
   if (!hash || hash.mgf !== mgf || (named && named !== hash)) throw new Refusal(CKR.MECHANISM_PARAM_INVALID);
   const prepare = (data: Uint8Array) => (named ? digestOf(hash, data) : data);
   return {
-    sign: (key, data) => signPss(key, hash, saltLen, prepare(data)),
-    verify: (key, data, signature) => verifyPss(key, hash, saltLen, prepare(data), signature),
+    sign: (data) => signPss(toPrivateKey(key), hash, saltLen, prepare(data)),
+    verify: (data, signature) => verifyPss(toPublicKey(key), hash, saltLen, prepare(data), signature),
   };
 }
 
-function rsaScheme(mechanism: MechanismRecord): Scheme {
+function rsaScheme(mechanism: MechanismRecord, key: Attributes): Scheme {
   const number = mechanism.mechanism;
-  if (number === M.RSA_PKCS) return { sign: signPkcs1, verify: verifyPkcs1 };
+  if (number === M.RSA_PKCS) {
+    return {
+      sign: (data) => signPkcs1(toPrivateKey(key), data),
+      verify: (data, signature) => verifyPkcs1(toPublicKey(key), data, signature),
+    };
+  }
   const pss = hashes.find((hash) => hash.pss === number);
-  if (pss || number === M.RSA_PKCS_PSS) return pssScheme(mechanism, pss);
+  if (pss || number === M.RSA_PKCS_PSS) return pssScheme(mechanism, key, pss);
   const hash = hashes.find((each) => each.pkcs1 === number);
   if (!hash) throw new Refusal(CKR.KEY_TYPE_INCONSISTENT);
   return {
-    sign: (key, data) => sign(hash.name, data, key),
-    verify: (key, data, signature) => verify(hash.name, data, key, signature),
+    sign: (data) => sign(hash.name, data, toPrivateKey(key)),
+    verify: (data, signature) => verify(hash.name, data, toPublicKey(key), signature),
   };
 }
 
@@ -64,7 +67,7 @@ const digestSigners: Record<Curve['crv'], typeof p256> = {
   secp256k1,
 };
 
-function prepareEcdsa(number: number, key: Attributes): { sign: Sign; verify: Verify } {
+function ecdsaScheme({ mechanism: number }: MechanismRecord, key: Attributes): Scheme {
   const hash = hashes.find((each) => each.ecdsa === number);
   if (hash) {
     return {
@@ -84,50 +87,32 @@ function prepareEcdsa(number: number, key: Attributes): { sign: Sign; verify: Ve
   };
 }
 
-function prepareHmac(number: number, key: Attributes): Sign {
-  const hash = hashes.find((each) => each.hmac === number);
+function hmacScheme({ mechanism }: MechanismRecord, key: Attributes): Scheme {
+  const hash = hashes.find((each) => each.hmac === mechanism);
   if (!hash) throw new Refusal(CKR.KEY_TYPE_INCONSISTENT);
-  return (data) => createHmac(hash.name, required(key, CKA.VALUE)).update(data).digest();
+  const makeCode = (data: Uint8Array) =>
+    createHmac(hash.name, required(key, CKA.VALUE)).update(data).digest();
+  return {
+    sign: makeCode,
+    verify: (data, signature) => signature.length === hash.size && timingSafeEqual(makeCode(data), signature),
+  };
 }
 
-export function prepareSign(mechanism: MechanismRecord, key: Attributes): Sign {
-  assertMechanism(mechanism.mechanism, MechanismFlag.SIGN);
+function findScheme(mechanism: MechanismRecord, key: Attributes): Scheme {
+  if (numberOf(key, CKA.CLASS) === ObjectClass.SECRET_KEY) return hmacScheme(mechanism, key);
   const keyType = numberOf(key, CKA.KEY_TYPE)!;
-  if (numberOf(key, CKA.CLASS) === ObjectClass.SECRET_KEY) return prepareHmac(mechanism.mechanism, key);
-  switch (keyType) {
-    case KeyType.RSA: {
-      const scheme = rsaScheme(mechanism);
-      return (data) => scheme.sign(toPrivateKey(key), data);
-    }
-    case KeyType.EC:
-      return prepareEcdsa(mechanism.mechanism, key).sign;
-    default: {
-      const set = findParameterSet(keyType, numberOf(key, CKA.PARAMETER_SET));
-      return prepareSignature(set, required(key, CKA.VALUE), mechanism);
-    }
-  }
+  if (keyType === KeyType.RSA) return rsaScheme(mechanism, key);
+  if (keyType === KeyType.EC) return ecdsaScheme(mechanism, key);
+  const set = findParameterSet(keyType, numberOf(key, CKA.PARAMETER_SET));
+  return postQuantumScheme(set, required(key, CKA.VALUE), mechanism);
+}
+
+export function prepareSign(mechanism: MechanismRecord, key: Attributes): Scheme['sign'] {
+  assertMechanism(mechanism.mechanism, MechanismFlag.SIGN);
+  return findScheme(mechanism, key).sign;
 }
 
 export function prepareVerify(mechanism: MechanismRecord, key: Attributes): Verify {
   assertMechanism(mechanism.mechanism, MechanismFlag.VERIFY);
-  const keyType = numberOf(key, CKA.KEY_TYPE)!;
-  if (numberOf(key, CKA.CLASS) === ObjectClass.SECRET_KEY) {
-    const makeCode = prepareHmac(mechanism.mechanism, key);
-    return (data, signature) => {
-      const code = makeCode(data);
-      return code.length === signature.length && timingSafeEqual(code, signature);
-    };
-  }
-  switch (keyType) {
-    case KeyType.RSA: {
-      const scheme = rsaScheme(mechanism);
-      return (data, signature) => scheme.verify(toPublicKey(key), data, signature);
-    }
-    case KeyType.EC:
-      return prepareEcdsa(mechanism.mechanism, key).verify;
-    default: {
-      const set = findParameterSet(keyType, numberOf(key, CKA.PARAMETER_SET));
-      return prepareVerification(set, required(key, CKA.VALUE), mechanism);
-    }
-  }
+  return findScheme(mechanism, key).verify;
 }
