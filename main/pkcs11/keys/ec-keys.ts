@@ -6,30 +6,15 @@ import { ECCurve } from './ec-curve';
 import { ECPoint } from './ec-point';
 import { Key } from './key';
 
-/** Bits by curve name. */
-const KEY_SIZES: Record<string, number> = {
-  secp160r1: 160,
-  secp192r1: 192,
-  prime192r1: 192,
-  ansiX9p192r1: 192,
-  brainpoolP192r1: 192,
-  secp224r1: 224,
-  brainpoolP224r1: 224,
-  'P-256': 256,
-  secp256r1: 256,
-  prime256v1: 256,
-  ansiX9p256r1: 256,
-  brainpoolP256r1: 256,
-  secP256k1: 256,
-  'K-256': 256,
-  secp256k1: 256,
-  'P-384': 384,
-  secp384r1: 384,
-  prime384v1: 384,
-  ansiX9p384r1: 384,
-  'P-521': 521,
-  secp521r1: 521,
-};
+const CURVES: [bits: number, ...names: string[]][] = [
+  [160, 'secp160r1'],
+  [192, 'secp192r1', 'prime192r1', 'ansiX9p192r1', 'brainpoolP192r1'],
+  [224, 'secp224r1', 'brainpoolP224r1'],
+  [256, 'P-256', 'secp256r1', 'prime256v1', 'ansiX9p256r1', 'brainpoolP256r1'],
+  [256, 'K-256', 'secp256k1', 'secP256k1'],
+  [384, 'P-384', 'secp384r1', 'prime384v1', 'ansiX9p384r1'],
+  [521, 'P-521', 'secp521r1'],
+];
 
 /** A JSON web key of an EC key; coordinates in base64 or base64url. */
 export interface ECJsonKey {
@@ -68,7 +53,7 @@ export class ECPublicKey extends Key {
   }
 
   override getKeySize(): number {
-    return KEY_SIZES[this.crv] ?? 0;
+    return CURVES.find(([, ...names]) => names.includes(this.crv))?.[0] ?? 0;
   }
 
   protected point(): string {

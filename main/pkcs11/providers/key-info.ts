@@ -1,6 +1,6 @@
 import { type BaseBlock, BitString, fromBER, Integer, ObjectIdentifier, OctetString, Sequence } from 'asn1js';
 import type { ParsedPublicKey } from '../../pki/parsed-public-key';
-import { octetString, toDer } from '../keys/der';
+import { privateKeyInfo, toDer } from '../keys/der';
 
 /** The DER around keys: SubjectPublicKeyInfo (RFC 5280) and PrivateKeyInfo (RFC 5208). */
 
@@ -28,16 +28,10 @@ export function parseKeyInfo(der: Uint8Array): ParsedPublicKey {
 }
 
 export function encodePublicKeyInfo(oid: string, parameters: BaseBlock, key: Uint8Array): Uint8Array {
-  return toDer(
-    new Sequence({ value: [identifier(oid, parameters), new BitString({ valueHex: new Uint8Array(key) })] }),
-  );
+  const algorithm = new Sequence({ value: [new ObjectIdentifier({ value: oid }), parameters] });
+  return toDer(new Sequence({ value: [algorithm, new BitString({ valueHex: new Uint8Array(key) })] }));
 }
 
 export function encodePrivateKeyInfo(oid: string, parameters: BaseBlock, key: BaseBlock): Uint8Array {
-  const version = new Integer({ value: 0 });
-  return toDer(new Sequence({ value: [version, identifier(oid, parameters), octetString(toDer(key))] }));
-}
-
-function identifier(oid: string, parameters: BaseBlock): Sequence {
-  return new Sequence({ value: [new ObjectIdentifier({ value: oid }), parameters] });
+  return toDer(privateKeyInfo(oid, parameters, key).toSchema());
 }
