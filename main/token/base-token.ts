@@ -6,8 +6,6 @@ import type {
   CsrResult,
   DataResult,
   ExportResult,
-  GenerateOptions,
-  ImportOptions,
   ImportResult,
   OsStoreEntry,
   RegistrationOption,
@@ -16,7 +14,6 @@ import type {
   TokenPinStatus,
 } from '../../common/token-results';
 import type { Session } from '../../platform/cryptoki/session';
-import type { AttributeName } from '../../platform/cryptoki/template';
 import { Logger } from '../core/logger';
 import type { Key } from '../pkcs11/keys/key';
 import type { Mechanism } from '../pkcs11/mechanism';
@@ -48,6 +45,9 @@ const log = Logger.getLogger('BaseToken');
 const OBJECT_ID_BYTES = 32;
 const NOT_IMPLEMENTED: Result = { success: false, error: 'Method not implemented.' };
 
+/** What an operation takes beside the token. */
+type Given<Operation> = Operation extends (token: never, ...given: infer Rest) => unknown ? Rest : never;
+
 /**
  * Everything that can be done with one token of one key store. The kinds of token derive from it. The larger
  * operations stand in `ops/`; they call back through the token, so that a kind's own version of an operation
@@ -78,15 +78,8 @@ export abstract class BaseToken extends TokenState {
     return importPrivateKeyDirect(this, session, objectId, datab64, isHW);
   }
 
-  async importPrivateKey(
-    session: Session,
-    objectId: Uint8Array,
-    datab64: string,
-    extractable: boolean,
-    isHW: boolean,
-    strongKeyProtection: boolean,
-  ): Promise<boolean> {
-    return importPrivateKey(this, session, objectId, datab64, extractable, isHW, strongKeyProtection);
+  async importPrivateKey(...key: Given<typeof importPrivateKey>): Promise<boolean> {
+    return importPrivateKey(this, ...key);
   }
 
   async importX509Cert(session: Session, objectId: Uint8Array, datab64: string): Promise<boolean> {
@@ -103,41 +96,29 @@ export abstract class BaseToken extends TokenState {
   }
 
   async getAttributeFromItem(
-    item: keys.KeyItem,
-    name: AttributeName,
-    memo: keys.AttributeMemo,
+    ...search: Parameters<typeof keys.getAttributeFromItem>
   ): Promise<Uint8Array | undefined> {
-    return keys.getAttributeFromItem(item, name, memo);
+    return keys.getAttributeFromItem(...search);
   }
 
-  async findKeyByCertEx(
-    type: 'private' | 'public',
-    cert: Certificate,
-    keymap: keys.KeyMap,
-    memo: keys.AttributeMemo,
-  ): Promise<Key | undefined> {
-    return keys.findKeyByCertEx(this, type, cert, keymap, memo);
+  async findKeyByCertEx(...search: Given<typeof keys.findKeyByCertEx>): Promise<Key | undefined> {
+    return keys.findKeyByCertEx(this, ...search);
   }
 
   async findCertBySerial(serial: string): Promise<Certificate | undefined> {
-    return loading.findCertBySerial(this, serial);
+    return loading.findLoaded(this, 'serial', serial);
   }
 
   async findCertByThumbprint(thumbprintSha256: string): Promise<Certificate | undefined> {
-    return loading.findCertByThumbprint(this, thumbprintSha256);
+    return loading.findLoaded(this, 'thumbprintSha256', thumbprintSha256);
   }
 
   findExtension(cert: Certificate, oid: string): BaseExtension | undefined {
     return cert.extensions.find((extension) => extension.oid === oid);
   }
 
-  async loadKey(
-    cert: Certificate,
-    logon: boolean,
-    keymap: keys.KeyMap,
-    memo: keys.AttributeMemo,
-  ): Promise<void> {
-    return loadKey(this, cert, logon, keymap, memo);
+  async loadKey(...search: Given<typeof loadKey>): Promise<void> {
+    return loadKey(this, ...search);
   }
 
   async loadCertificates(): Promise<Map<string, Certificate>> {
@@ -192,36 +173,16 @@ export abstract class BaseToken extends TokenState {
     return this.initToken(sopin, pin, label);
   }
 
-  async generate(
-    format: string,
-    keyType: string,
-    keySize: string | number,
-    sigAlgo: string,
-    extractable: boolean,
-    options?: GenerateOptions,
-  ): Promise<CsrResult> {
-    return generation.generate(this, format, keyType, keySize, sigAlgo, extractable, options);
+  async generate(...request: Given<typeof generation.generate>): Promise<CsrResult> {
+    return generation.generate(this, ...request);
   }
 
-  async sign(
-    certId: string,
-    sigAlgo: string,
-    format: string,
-    datab64: string,
-    options?: unknown,
-  ): Promise<DataResult> {
-    return signing.sign(this, certId, sigAlgo, format, datab64, options);
+  async sign(...request: Given<typeof signing.sign>): Promise<DataResult> {
+    return signing.sign(this, ...request);
   }
 
-  async verify(
-    certId: string,
-    sigAlgo: string,
-    format: string,
-    datab64: string,
-    sigb64: string,
-    options?: unknown,
-  ): Promise<Result> {
-    return signing.verify(this, certId, sigAlgo, format, datab64, sigb64, options);
+  async verify(...request: Given<typeof signing.verify>): Promise<Result> {
+    return signing.verify(this, ...request);
   }
 
   async encrypt(certId: string, paddingType: string, hashAlgo: string, datab64: string): Promise<DataResult> {
@@ -240,50 +201,24 @@ export abstract class BaseToken extends TokenState {
     return objects.verifyKeyTypeAndSize(this, cert);
   }
 
-  async _installCert(
-    session: Session,
-    cert: Certificate,
-    options: ImportOptions,
-    objId?: Uint8Array,
-  ): Promise<void> {
-    return objects.installCert(this, session, cert, options, objId);
+  async _installCert(...object: Given<typeof objects.installCert>): Promise<void> {
+    return objects.installCert(this, ...object);
   }
 
-  async _installPrivateKey(
-    session: Session,
-    pkcs8: string,
-    extractable: boolean,
-    options: ImportOptions,
-    objId?: Uint8Array,
-  ): Promise<void> {
-    return objects.installPrivateKey(this, session, pkcs8, extractable, options, objId);
+  async _installPrivateKey(...object: Given<typeof objects.installPrivateKey>): Promise<void> {
+    return objects.installPrivateKey(this, ...object);
   }
 
   async _removeCertWithPubkey(cert: Certificate): Promise<boolean> {
     return removeCertWithPubkey(this, cert);
   }
 
-  /** `importCA` holds the SHA-256 thumbprints of the CA certificates that are wanted, or their serial numbers. */
-  async importCert(
-    format: string,
-    datab64: string,
-    passwd: string | undefined,
-    importCA: string[] | undefined,
-    extractable: boolean | undefined,
-    options?: ImportOptions,
-  ): Promise<ImportResult> {
-    return importing.importCert(this, format, datab64, passwd, importCA, extractable, options);
+  async importCert(...file: Given<typeof importing.importCert>): Promise<ImportResult> {
+    return importing.importCert(this, ...file);
   }
 
-  /** `authorities` holds the CA certificates that go along, each as base64 of its DER. */
-  async exportCert(
-    format: string,
-    datab64: string,
-    passwd: string,
-    authorities?: string[],
-    encAlgo?: string,
-  ): Promise<ExportResult> {
-    return exportCert(this, format, datab64, passwd, authorities, encAlgo);
+  async exportCert(...file: Given<typeof exportCert>): Promise<ExportResult> {
+    return exportCert(this, ...file);
   }
 
   async deleteCert(certId: string): Promise<Result> {

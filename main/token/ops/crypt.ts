@@ -22,14 +22,10 @@ const OAEP_PARAMS = new Map([
   ['SHA512', new RsaOaepParams(MechanismEnum.SHA512, RsaMgf.MGF1_SHA512)],
 ]);
 
-export async function encrypt(
-  token: BaseToken,
-  certId: string,
-  paddingType: string,
-  hashAlgo: string,
-  datab64: string,
-): Promise<DataResult> {
-  const request = { certId, paddingType, hashAlgo, datab64 };
+type Request = [certId: string, paddingType: string, hashAlgo: string, datab64: string];
+
+export function encrypt(token: BaseToken, ...request: Request): Promise<DataResult> {
+  const [, paddingType, hashAlgo] = request;
   return crypt(token, 'encrypt', request, async (data, crypto, certificate) => {
     const key = await findKeyObject(token, crypto, 'public', certificate);
     const mechanism = chooseMechanism(paddingType, hashAlgo, 'encipher');
@@ -37,14 +33,8 @@ export async function encrypt(
   });
 }
 
-export async function decrypt(
-  token: BaseToken,
-  certId: string,
-  paddingType: string,
-  hashAlgo: string,
-  datab64: string,
-): Promise<DataResult> {
-  const request = { certId, paddingType, hashAlgo, datab64 };
+export function decrypt(token: BaseToken, ...request: Request): Promise<DataResult> {
+  const [certId, paddingType, hashAlgo] = request;
   return crypt(token, 'decrypt', request, async (data, crypto, certificate) => {
     await requireLogin(token, 'decrypt');
     const key = await findKeyObject(token, crypto, 'private', certificate);
@@ -59,10 +49,9 @@ export async function decrypt(
 async function crypt(
   token: BaseToken,
   method: string,
-  request: { certId: string; paddingType: string; hashAlgo: string; datab64: string },
+  [certId, paddingType, hashAlgo, datab64]: Request,
   work: (data: Buffer, crypto: Crypto, certificate: Certificate) => Promise<Buffer>,
 ): Promise<DataResult> {
-  const { certId, paddingType, hashAlgo, datab64 } = request;
   log.info(`${method}():certId = ${certId}, paddingType = ${paddingType}, hashAlgo = ${hashAlgo}`);
   if (paddingType === OAEP && !hashAlgo) throw new Error(`Hash algorithm is required for ${OAEP}`);
   const failed = (error: string) => ({ success: false, error, datab64: '' });

@@ -17,8 +17,8 @@ import { readPrivateKey } from './read-private-key';
 const log = Logger.getLogger('BaseToken');
 
 /**
- * A file of the certificate, then those of `authorities`, which nobody has to have on the same token.
- * PKCS12 and GLCK hold the private key too, as far as the login that there is lets it be read.
+ * A file of the certificate, then those of `authorities`, each base64 of its DER, which nobody has to have on the same
+ * token. PKCS12 and GLCK hold the private key too, as far as the login that there is lets it be read.
  */
 export async function exportCert(
   token: BaseToken,

@@ -30,7 +30,8 @@ interface Import {
 
 /**
  * Brings the user's certificate of a file onto the token, with its private key when the file has one, and the
- * chosen CA certificates. What was created before an error stays.
+ * chosen CA certificates. What was created before an error stays. `importCA` holds the SHA-256 thumbprints of the CA
+ * certificates that are wanted, or their serial numbers.
  */
 export async function importCert(
   token: BaseToken,

@@ -71,17 +71,6 @@ async function listCertificates(token: BaseToken, isLastTry = false): Promise<Ma
   return isWhole || isLastTry ? found : listCertificates(token, true);
 }
 
-export async function findCertBySerial(token: BaseToken, serial: string): Promise<Certificate | undefined> {
-  return findLoaded(token, 'serial', serial);
-}
-
-export async function findCertByThumbprint(
-  token: BaseToken,
-  thumbprintSha256: string,
-): Promise<Certificate | undefined> {
-  return findLoaded(token, 'thumbprintSha256', thumbprintSha256);
-}
-
 /** What the token's kind wants to know of a certificate beside its value: attribute number to text. */
 export async function getCertAttributes(
   token: BaseToken,
@@ -149,7 +138,8 @@ async function profileSetter(): Promise<(cert: Certificate) => void> {
   }
 }
 
-function findLoaded(
+/** Among those of the last listing. */
+export function findLoaded(
   token: BaseToken,
   field: 'serial' | 'thumbprintSha256',
   value: string,
