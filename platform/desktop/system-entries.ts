@@ -44,21 +44,22 @@ export class SystemEntries {
   async registerUriScheme(scheme: string): Promise<boolean> {
     try {
       if (this.system === 'linux') {
-        const entry = this.desktopEntry(
-          [ADDRESS_FLAG, '%u'],
-          [`MimeType=x-scheme-handler/${scheme};`, 'NoDisplay=true'],
-        );
-        await write(join(dataFolder(), 'applications', `${scheme}.desktop`), entry);
-        await this.run('xdg-mime', ['default', `${scheme}.desktop`, `x-scheme-handler/${scheme}`]);
-      } else if (this.system === 'win32') {
-        const key = `HKCU\\Software\\Classes\\${scheme}`;
-        this.registry.write(key, '', `URL:${scheme}`);
-        this.registry.write(key, 'URL Protocol', '');
-        this.registerOpenCommand(key);
-      } else if (this.system === 'darwin') {
-        await this.installOpener(scheme, { scheme });
+        const type = `x-scheme-handler/${scheme}`;
+        await this.installDesktopEntry(scheme, type, '%u');
+        const handler = await this.run('xdg-mime', ['query', 'default', type]);
+        return handler.trim() === `${scheme}.desktop`;
       }
-      return await this.isUriSchemeRegistered(scheme);
+      if (this.system === 'darwin') {
+        await this.installOpener(scheme, { scheme });
+        const handler = await this.run('osascript', ['-l', 'JavaScript', '-e', findHandler, `${scheme}:`]);
+        return handler.trim() === this.openerOf(scheme);
+      }
+      const key = `HKCU\\Software\\Classes\\${scheme}`;
+      this.registry.write(key, '', `URL:${scheme}`);
+      this.registry.write(key, 'URL Protocol', '');
+      this.registerOpenCommand(key);
+      const command = this.registry.read(`${key}\\shell\\open\\command`, '');
+      return command?.includes(this.options.command[0]!) ?? false;
     } catch {
       return false;
     }
@@ -78,9 +79,7 @@ export class SystemEntries {
 `,
       );
       await this.run('update-mime-database', [types]);
-      const entry = this.desktopEntry([ADDRESS_FLAG, '%f'], [`MimeType=${type};`, 'NoDisplay=true']);
-      await write(join(dataFolder(), 'applications', `${kind}.desktop`), entry);
-      await this.run('xdg-mime', ['default', `${kind}.desktop`, type]);
+      await this.installDesktopEntry(kind, type, '%f');
     } else if (this.system === 'win32') {
       const classes = 'HKCU\\Software\\Classes';
       this.registerOpenCommand(`${classes}\\${kind}`);
@@ -88,6 +87,13 @@ export class SystemEntries {
     } else if (this.system === 'darwin') {
       await this.installOpener(kind, { extension });
     }
+  }
+
+  /** `placeholder` is where the opener puts what it opens. */
+  private async installDesktopEntry(name: string, type: string, placeholder: string): Promise<void> {
+    const entry = this.desktopEntry([ADDRESS_FLAG, placeholder], [`MimeType=${type};`, 'NoDisplay=true']);
+    await write(join(dataFolder(), 'applications', `${name}.desktop`), entry);
+    await this.run('xdg-mime', ['default', `${name}.desktop`, type]);
   }
 
   /** macOS takes schemes and kinds of files only from the description of an application bundle. */
@@ -115,23 +121,6 @@ export class SystemEntries {
   private registerOpenCommand(key: string): void {
     const command = [...this.options.command, '%1'].map((part) => `"${part}"`).join(' ');
     this.registry.write(`${key}\\shell\\open\\command`, '', command);
-  }
-
-  private async isUriSchemeRegistered(scheme: string): Promise<boolean> {
-    try {
-      if (this.system === 'linux') {
-        const handler = await this.run('xdg-mime', ['query', 'default', `x-scheme-handler/${scheme}`]);
-        return handler.trim() === `${scheme}.desktop`;
-      }
-      if (this.system === 'darwin') {
-        const handler = await this.run('osascript', ['-l', 'JavaScript', '-e', findHandler, `${scheme}:`]);
-        return handler.trim() === this.openerOf(scheme);
-      }
-      const command = this.registry.read(`HKCU\\Software\\Classes\\${scheme}\\shell\\open\\command`, '');
-      return command?.includes(this.options.command[0]!) ?? false;
-    } catch {
-      return false;
-    }
   }
 
   async openAtLogin(): Promise<void> {
