@@ -34,6 +34,13 @@ const TAG_LENGTH = 16;
 /** The small notices of the tray icon, one at a time. Without a title and a body the present one goes. */
 export type ShowBalloon = (title: string, body: string) => Promise<boolean>;
 
+interface ToastNotification extends Emitter<NotificationEvents>, DesktopNotification {
+  readonly options: NotificationOptions;
+  readonly tag: string;
+  /** As far as the program knows: the user may have closed it. */
+  isShown: boolean;
+}
+
 /**
  * Notifications of Windows, which it takes as a document. What the user does with one comes back as an address that
  * the document names. Only where a company limits PowerShell, a notice comes from the tray icon, without its button.
@@ -52,18 +59,21 @@ export class ToastNotifications {
   ) {}
 
   create(options: NotificationOptions): DesktopNotification {
-    return new ToastNotification(this, options);
-  }
-
-  show(notice: ToastNotification): void {
-    this.toShow.add(notice);
-    this.work();
-  }
-
-  remove(notice: ToastNotification): void {
-    this.toShow.delete(notice);
-    if (notice.isShown) this.toRemove.add(notice);
-    this.work();
+    const notice: ToastNotification = Object.assign(new Emitter<NotificationEvents>(), {
+      options,
+      tag: randomUUID().replaceAll('-', '').slice(0, TAG_LENGTH),
+      isShown: false,
+      show: () => {
+        this.toShow.add(notice);
+        this.work();
+      },
+      close: () => {
+        this.toShow.delete(notice);
+        if (notice.isShown) this.toRemove.add(notice);
+        this.work();
+      },
+    });
+    return notice;
   }
 
   /** Shows nothing more, and waits until what was closed is gone. */
@@ -89,7 +99,8 @@ export class ToastNotifications {
   }
 
   private async showNext(notice: ToastNotification): Promise<void> {
-    const { tag, toast, options } = notice;
+    const { tag, options } = notice;
+    const toast = options.toastXml ?? plainToast(options);
     this.toShow.delete(notice);
     notice.isShown = true;
     try {
@@ -127,29 +138,6 @@ export class ToastNotifications {
     if (this.isRegistered) return;
     registry.write(`HKCU\\Software\\Classes\\AppUserModelId\\${this.appId}`, 'DisplayName', this.name);
     this.isRegistered = true;
-  }
-}
-
-class ToastNotification extends Emitter<NotificationEvents> implements DesktopNotification {
-  readonly tag = randomUUID().replaceAll('-', '').slice(0, TAG_LENGTH);
-  readonly toast: string;
-  /** As far as the program knows: the user may have closed it. */
-  isShown = false;
-
-  constructor(
-    private readonly notifications: ToastNotifications,
-    readonly options: NotificationOptions,
-  ) {
-    super();
-    this.toast = options.toastXml ?? plainToast(options);
-  }
-
-  show(): void {
-    this.notifications.show(this);
-  }
-
-  close(): void {
-    this.notifications.remove(this);
   }
 }
 
