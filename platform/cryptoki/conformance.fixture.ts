@@ -260,14 +260,11 @@ export function describeCryptoki(name: string, load: () => Cryptoki): void {
       expect(found.length).toBe(300);
       expect(found.indexOf(created[299]!)).toBeGreaterThanOrEqual(0);
 
-      // A handler may search itself, and ends the walk.
-      const seen: Buffer[] = [];
-      session.find({ label: 'many' }, (object) => {
+      // Whoever goes through them may search again meanwhile.
+      for (const object of found) {
         const objectId = object.getAttribute('objectId');
         expect(session.find({ label: 'many', objectId }).length).toBe(1);
-        return seen.push(objectId) < 3;
-      });
-      expect(seen).toHaveLength(3);
+      }
       for (const object of created) session.destroy(object);
       expect(session.find({ label: 'many' }).length).toBe(0);
     });

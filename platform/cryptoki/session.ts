@@ -90,22 +90,13 @@ export class Session<Slot = unknown> extends HandleObject {
     return this.lib.C_GenerateRandom(this.handle, length);
   }
 
-  /**
-   * All objects that match, in the library's order. A handler gets them one by one and ends this with
-   * `false`. The search itself is over by then: a session admits no second one, and handlers look up other
-   * objects.
-   */
-  find(
-    template: AttributeTemplate = {},
-    handler?: (object: TokenObject) => unknown,
-  ): Collection<TokenObject> {
-    const found = new ObjectCollection(this.findHandles(template), this);
-    if (handler) {
-      for (const object of found) {
-        if (handler(object) === false) break;
-      }
-    }
-    return found;
+  /** All objects that match, in the library's order. The search is over by then: a session admits no second one. */
+  find(template: AttributeTemplate = {}): Collection<TokenObject> {
+    const wanted = this.encode(template);
+    return new ObjectCollection(
+      tryTwice(() => this.search(wanted)),
+      this,
+    );
   }
 
   create(template: AttributeTemplate): TokenObject {
@@ -198,11 +189,6 @@ export class Session<Slot = unknown> extends HandleObject {
       publicKey: new PublicKeyObject(publicKey, this),
       privateKey: new PrivateKeyObject(privateKey, this),
     };
-  }
-
-  private findHandles(template: AttributeTemplate): Handle[] {
-    const wanted = this.encode(template);
-    return tryTwice(() => this.search(wanted));
   }
 
   private search(wanted: Attribute[]): Handle[] {
