@@ -7,6 +7,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { BaseCache } from './cache';
 import { CacheManager } from './cache-manager';
+import { ConfigManager } from './config/config-manager';
 import { RecordCache } from './record-cache';
 
 const HOUR = 3_600_000;
@@ -185,7 +186,8 @@ it('drops an item only when it is older than the time to live', () => {
 });
 
 it('keeps certificate profiles for seven days when the settings say nothing', () => {
-  const cache = new RecordCache('profiles', 0);
+  vi.spyOn(ConfigManager.getInstance(), 'getCacheTtlSec').mockReturnValue(0);
+  const cache = new RecordCache('profiles');
   cache.set('a', {});
   vi.advanceTimersByTime(7 * 24 * HOUR);
   expect(cache.size()).toBe(1);

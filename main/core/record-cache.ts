@@ -5,11 +5,20 @@ const DEFAULT_TTL_SEC = 604_800;
 
 /** Records of the web service. The settings say how long they are kept. */
 export class RecordCache<T extends object> extends BaseCache<T> {
-  constructor(
-    label: string,
-    ttlSec = ConfigManager.getInstance().getCacheTtlSec(label),
-    keepsExpired = false,
-  ) {
-    super(label, (ttlSec || DEFAULT_TTL_SEC) * 1000, keepsExpired);
+  constructor(label: string, keepsExpired = false) {
+    const ttlSec = ConfigManager.getInstance().getCacheTtlSec(label) || DEFAULT_TTL_SEC;
+    super(label, ttlSec * 1000, keepsExpired);
   }
+}
+
+/** The class of the one cache with this label. */
+export function singleCache<T extends object>(label: string, keepsExpired = false) {
+  return class SingleCache extends RecordCache<T> {
+    private static instance: SingleCache | undefined;
+
+    static getInstance(): SingleCache {
+      SingleCache.instance ??= new SingleCache(label, keepsExpired);
+      return SingleCache.instance;
+    }
+  };
 }

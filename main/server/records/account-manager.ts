@@ -2,19 +2,12 @@ import type { AccountRecord } from '../../../common/web-service';
 import type { Cached } from '../../core/cache';
 import { CacheManager } from '../../core/cache-manager';
 import { Logger } from '../../core/logger';
-import { RecordCache } from '../../core/record-cache';
+import { singleCache } from '../../core/record-cache';
 import { DeviceManager } from '../device/device-manager';
 
 const log = Logger.getLogger('AccountManager');
 
-class AccountCache extends RecordCache<AccountRecord> {
-  private static instance: AccountCache | undefined;
-
-  static getInstance(): AccountCache {
-    AccountCache.instance ??= new AccountCache('account');
-    return AccountCache.instance;
-  }
-}
+const AccountCache = singleCache<AccountRecord>('account');
 
 export class AccountManager extends CacheManager<AccountRecord> {
   private static instance: AccountManager | undefined;
@@ -36,7 +29,7 @@ export class AccountManager extends CacheManager<AccountRecord> {
     return this._getAll(forceRefresh, true);
   }
 
-  protected getCache(): AccountCache {
+  protected getCache() {
     return AccountCache.getInstance();
   }
 

@@ -2,7 +2,7 @@ import type { HksCertRecord } from '../../../common/cert-profile';
 import type { Cached } from '../../core/cache';
 import { CacheManager } from '../../core/cache-manager';
 import { Logger } from '../../core/logger';
-import { RecordCache } from '../../core/record-cache';
+import { singleCache } from '../../core/record-cache';
 import type { Certificate } from '../../pki/certificate';
 import { DeviceManager } from '../device/device-manager';
 import { certificateRegistry } from './certificate-registry';
@@ -18,14 +18,7 @@ export interface HksCert extends Omit<Cached<HksCertRecord>, 'notBefore' | 'notA
   hkwCert?: Certificate;
 }
 
-class HksCertCache extends RecordCache<HksCertRecord> {
-  private static instance: HksCertCache | undefined;
-
-  static getInstance(): HksCertCache {
-    HksCertCache.instance ??= new HksCertCache('hksCert');
-    return HksCertCache.instance;
-  }
-}
+const HksCertCache = singleCache<HksCertRecord>('hksCert');
 
 /** The certificates that the web service has issued. With `bind` each has the certificate on the token with it. */
 export class HksCertManager extends CacheManager<HksCertRecord> {
@@ -84,7 +77,7 @@ export class HksCertManager extends CacheManager<HksCertRecord> {
     log.info(`resumed():successfully resumed certificate with id=${id}`);
   }
 
-  protected getCache(): HksCertCache {
+  protected getCache() {
     return HksCertCache.getInstance();
   }
 

@@ -1,17 +1,10 @@
 import type { HksEnrollRecord } from '../../../common/cert-profile';
 import type { Cached } from '../../core/cache';
 import { CacheManager } from '../../core/cache-manager';
-import { RecordCache } from '../../core/record-cache';
+import { singleCache } from '../../core/record-cache';
 import { DeviceManager } from '../device/device-manager';
 
-class HksEnrollCache extends RecordCache<HksEnrollRecord> {
-  private static instance: HksEnrollCache | undefined;
-
-  static getInstance(): HksEnrollCache {
-    HksEnrollCache.instance ??= new HksEnrollCache('hksEnroll');
-    return HksEnrollCache.instance;
-  }
-}
+const HksEnrollCache = singleCache<HksEnrollRecord>('hksEnroll');
 
 /** The requests for certificates that the web service knows. */
 export class HksEnrollManager extends CacheManager<HksEnrollRecord> {
@@ -42,7 +35,7 @@ export class HksEnrollManager extends CacheManager<HksEnrollRecord> {
     return findLast(await this.getAll(forceRefresh), profileId);
   }
 
-  protected getCache(): HksEnrollCache {
+  protected getCache() {
     return HksEnrollCache.getInstance();
   }
 

@@ -1,8 +1,10 @@
 import type { CertProfileRecord } from '../../../common/cert-profile';
 import type { Cached } from '../../core/cache';
 import { CacheManager } from '../../core/cache-manager';
-import { CertProfileCache } from '../../core/cert-profile-cache';
+import { singleCache } from '../../core/record-cache';
 import { DeviceManager } from '../device/device-manager';
+
+const CertProfileCache = singleCache<CertProfileRecord>('profiles');
 
 /** The active certificate profiles of all users who are registered on this computer. */
 export class ProfileManager extends CacheManager<CertProfileRecord> {
@@ -23,7 +25,7 @@ export class ProfileManager extends CacheManager<CertProfileRecord> {
     return this._getAll(forceRefresh, refreshIfNoRecord);
   }
 
-  protected getCache(): CertProfileCache {
+  protected getCache() {
     return CertProfileCache.getInstance();
   }
 

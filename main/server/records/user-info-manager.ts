@@ -4,7 +4,7 @@ import { CacheManager } from '../../core/cache-manager';
 import { ConfigManager } from '../../core/config/config-manager';
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
-import { RecordCache } from '../../core/record-cache';
+import { singleCache } from '../../core/record-cache';
 import { TokenManager } from '../../token/token-manager';
 import { deviceHooks } from '../device/device-hooks';
 import { DeviceManager } from '../device/device-manager';
@@ -13,14 +13,7 @@ import type { KnownUser } from '../device/reads/users';
 
 const log = Logger.getLogger('UserInfoManager');
 
-class UserInfoCache extends RecordCache<KnownUser> {
-  private static instance: UserInfoCache | undefined;
-
-  static getInstance(): UserInfoCache {
-    UserInfoCache.instance ??= new UserInfoCache('userInfo', undefined, true);
-    return UserInfoCache.instance;
-  }
-}
+const UserInfoCache = singleCache<KnownUser>('userInfo', true);
 
 /**
  * The users who are registered on this computer. Their records can be older than the registrations, and it is these that
@@ -94,7 +87,7 @@ export class UserInfoManager extends CacheManager<KnownUser> {
     return { users, isComplete: inForce.every((setting) => checkExpired(setting) || isKnown(setting.id)) };
   }
 
-  protected getCache(): UserInfoCache {
+  protected getCache() {
     return UserInfoCache.getInstance();
   }
 
