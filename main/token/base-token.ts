@@ -55,9 +55,13 @@ type Given<Operation> = Operation extends (token: never, ...given: infer Rest) =
  */
 export abstract class BaseToken extends TokenState {
   /** Whether a certificate that the token holds already may be imported once more. */
-  abstract areDuplicatesAllowed(): boolean;
+  areDuplicatesAllowed(): boolean {
+    return true;
+  }
 
-  abstract canInstallCaCertsOnToken(): boolean;
+  canInstallCaCertsOnToken(): boolean {
+    return true;
+  }
 
   /** CKA_ID for a new object. Kinds whose tokens have fixed places choose it by the name of the slot. */
   generateObjectId(_slot?: string): Buffer {

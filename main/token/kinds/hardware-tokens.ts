@@ -1,20 +1,10 @@
 import { TokenKind } from './token-kind';
 
-abstract class HardwareToken extends TokenKind {
-  areDuplicatesAllowed(): boolean {
-    return true;
-  }
+export class eToken5100 extends TokenKind {}
 
-  canInstallCaCertsOnToken(): boolean {
-    return true;
-  }
-}
+export class eToken5110 extends TokenKind {}
 
-export class eToken5100 extends HardwareToken {}
-
-export class eToken5110 extends HardwareToken {}
-
-export class eToken5300 extends HardwareToken {}
+export class eToken5300 extends TokenKind {}
 
 /** Every token that no other kind is made for. */
-export class GenericHWToken extends HardwareToken {}
+export class GenericHWToken extends TokenKind {}

@@ -6,14 +6,6 @@ const log = Logger.getLogger('HVANVToken');
 
 /** A token of the cloud key service. The service's own tool answers the questions about the service. */
 export class HVANVToken extends TokenKind {
-  areDuplicatesAllowed(): boolean {
-    return true;
-  }
-
-  canInstallCaCertsOnToken(): boolean {
-    return true;
-  }
-
   version(): Promise<CmdResponse> {
     return run('version', 'anvctl -v');
   }

@@ -3,7 +3,6 @@ import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { ActionType, TokenRegStatus } from '../../../common/enums';
 import type { Result } from '../../../common/result';
-import type { TextKey } from '../../../common/text-key';
 import type { RegistrationOption } from '../../../common/token-results';
 import { packageFolder } from '../../core/library-paths';
 import { Logger } from '../../core/logger';
@@ -14,30 +13,11 @@ import { t } from '../../locales';
 import { failed, succeeded } from '../outcome';
 import { getProviderVerForUser, getRegistrationStatus, TOKEN_APPLICATION } from './hvl-status';
 import { PROVIDER_PRODUCT_CODES } from './provider-product-codes';
-import { installers } from './token-registration-manager';
+import { findRefusal, installers } from './token-registration-manager';
 
 /** Registers the software key store with the operating system, so that other applications can use it. */
 
 const log = Logger.getLogger('HVLToken');
-
-/** What a status allows, and the text that refuses everything else. */
-type Rules = Partial<Record<TokenRegStatus, { allows: readonly RegistrationOption[]; refusal: TextKey }>>;
-
-const PROVIDER_RULES: Rules = {
-  NOT_INSTALLED: { allows: ['register'], refusal: 'error.hvl-provider-not-installed' },
-  INSTALLED_LATEST: { allows: ['unregister'], refusal: 'error.hvl-provider-already-installed-latest' },
-  INSTALLED_OUTDATED: { allows: ['upgrade'], refusal: 'error.hvl-provider-already-installed-outdated' },
-  OUTDATED_REQ_CLEAN: { allows: ['remove_install'], refusal: 'error.hvl-provider-requires-cleaning' },
-};
-
-const TOKEN_RULES: Rules = {
-  NOT_INSTALLED: { allows: ['register'], refusal: 'error.hvl-token-not-installed' },
-  INSTALLED_LATEST: { allows: ['unregister'], refusal: 'error.hvl-token-already-installed-latest' },
-  INSTALLED_OUTDATED: {
-    allows: ['unregister', 'upgrade'],
-    refusal: 'error.hvl-token-already-installed-outdated',
-  },
-};
 
 const PROVIDER_PACKAGE = 'hvlprovider.msi';
 const PROVIDER_COMMANDS: Record<RegistrationOption, string> = {
@@ -52,7 +32,7 @@ const TOKEN_PACKAGE = 'HVLToken.pkg';
 /** Throws when the status can't be read. */
 export async function registerProvider(option: RegistrationOption): Promise<Result> {
   if (!Misc.isWin()) return failed('invalid operating system');
-  const refusal = findRefusal(PROVIDER_RULES, await getRegistrationStatus(), option);
+  const refusal = findRefusal('hvl', 'provider', await getRegistrationStatus(), option);
   if (refusal) return failed(refusal);
   return installers.acquire('registerProvider', async () => {
     const cwd = packageFolder();
@@ -95,7 +75,7 @@ async function removeOldProvider(): Promise<void> {
 export async function registerToken(option: RegistrationOption): Promise<Result> {
   if (!Misc.isMac()) return failed('invalid operating system');
   if (option === 'remove_install') return failed('invalid operation');
-  const refusal = findRefusal(TOKEN_RULES, await getRegistrationStatus(), option);
+  const refusal = findRefusal('hvl', 'token', await getRegistrationStatus(), option);
   if (refusal) return failed(refusal);
   return installers.acquire('registerToken', async () => {
     try {
@@ -133,10 +113,4 @@ async function removeApplication(): Promise<Result> {
   }
   await rm(TOKEN_APPLICATION, { recursive: true });
   return succeeded();
-}
-
-function findRefusal(rules: Rules, status: TokenRegStatus, option: RegistrationOption): string | undefined {
-  const rule = rules[status];
-  if (!rule) throw new Error(`Unknown registration status=${status}`);
-  return rule.allows.includes(option) ? undefined : t(rule.refusal);
 }

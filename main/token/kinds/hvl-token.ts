@@ -27,14 +27,6 @@ export class HVLToken extends TokenKind {
   /** The box that says why the token is locked, while it is open. */
   private static box: Promise<unknown> | undefined;
 
-  areDuplicatesAllowed(): boolean {
-    return true;
-  }
-
-  canInstallCaCertsOnToken(): boolean {
-    return true;
-  }
-
   /** Throws when the token is locked until its PINs are changed. A login with a given PIN still works then. */
   override async loginByPinPad(method: string): Promise<Result> {
     const { isTokenPinBlock } = await this.getTokenPinStatus();
@@ -136,3 +128,6 @@ export class HVLToken extends TokenKind {
     return rules.applyPINPolicy(this);
   }
 }
+
+/** A further token of the software key store, under a label of its own. */
+export class DynamicToken extends HVLToken {}

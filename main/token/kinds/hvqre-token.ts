@@ -23,11 +23,11 @@ const NOT_SUPPORTED = failed('Not supported on QRE token');
  * keys and PINs: what would change them is refused.
  */
 export class HVQREToken extends TokenKind {
-  areDuplicatesAllowed(): boolean {
+  override areDuplicatesAllowed(): boolean {
     return false;
   }
 
-  canInstallCaCertsOnToken(): boolean {
+  override canInstallCaCertsOnToken(): boolean {
     return false;
   }
 

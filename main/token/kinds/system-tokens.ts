@@ -6,12 +6,8 @@ const log = Logger.getLogger('MacOSToken');
 
 /** The certificate store of Windows. */
 export class WinOSToken extends TokenKind {
-  areDuplicatesAllowed(): boolean {
+  override areDuplicatesAllowed(): boolean {
     return false;
-  }
-
-  canInstallCaCertsOnToken(): boolean {
-    return true;
   }
 }
 
@@ -19,14 +15,6 @@ export class WinTPMToken extends WinOSToken {}
 
 /** The keychain. */
 export class MacOSToken extends TokenKind {
-  areDuplicatesAllowed(): boolean {
-    return true;
-  }
-
-  canInstallCaCertsOnToken(): boolean {
-    return true;
-  }
-
   override async loadCertificates(): Promise<Map<string, Certificate>> {
     log.debug('loadCertificates():ENTER');
     const certificates = await super.loadCertificates();

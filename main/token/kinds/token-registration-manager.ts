@@ -96,7 +96,7 @@ async function register(flow: Flow, cfg: RegistrationConfig, option: Registratio
   if (!flow.isOwnSystem()) return failed('invalid operating system');
   try {
     const status = await TokenRegistrationManager.getRegistrationStatus(cfg);
-    const refusal = findRefusal(flow.kind, status, option);
+    const refusal = findRefusal('qre', flow.kind, status, option);
     if (refusal) {
       log.warn(`register(): ${refusal}`);
       return failed(refusal);
@@ -113,22 +113,23 @@ async function register(flow: Flow, cfg: RegistrationConfig, option: Registratio
 }
 
 /** The text that refuses the operation in this status, or nothing. */
-function findRefusal(
+export function findRefusal(
+  component: 'hvl' | 'qre',
   kind: Flow['kind'],
   status: TokenRegStatus,
   option: RegistrationOption,
 ): string | undefined {
   switch (status) {
     case NOT_INSTALLED:
-      return option === 'register' ? undefined : t(`error.qre-${kind}-not-installed`);
+      return option === 'register' ? undefined : t(`error.${component}-${kind}-not-installed`);
     case INSTALLED_LATEST:
-      return option === 'unregister' ? undefined : t(`error.qre-${kind}-already-installed-latest`);
+      return option === 'unregister' ? undefined : t(`error.${component}-${kind}-already-installed-latest`);
     case INSTALLED_OUTDATED: {
       const isAllowed = kind === 'token' ? option !== 'register' : option === 'upgrade';
-      return isAllowed ? undefined : t(`error.qre-${kind}-already-installed-outdated`);
+      return isAllowed ? undefined : t(`error.${component}-${kind}-already-installed-outdated`);
     }
     case OUTDATED_REQ_CLEAN:
-      return option === 'remove_install' ? undefined : t('error.qre-provider-requires-cleaning');
+      return option === 'remove_install' ? undefined : t(`error.${component}-provider-requires-cleaning`);
     case TokenRegStatus.UNKNOWN:
       return `Unknown registration status=${status}`;
   }

@@ -23,11 +23,7 @@ const log = Logger.getLogger('YubiKey');
  * with everything that this kind does in its own way.
  */
 export class YubiKey extends TokenKind {
-  areDuplicatesAllowed(): boolean {
-    return true;
-  }
-
-  canInstallCaCertsOnToken(): boolean {
+  override canInstallCaCertsOnToken(): boolean {
     return false;
   }
 

@@ -5,11 +5,10 @@ import type { ResetPinResult } from '../../../../common/token-results';
 import { Misc } from '../../../core/misc';
 import { t } from '../../../locales';
 import { runLocked } from '../../ops/locked-work';
-import { forgetLogin, withLoginTurn } from '../../ops/login';
+import { forgetLogin, requireUser, withLoginTurn } from '../../ops/login';
 import { endLogin } from '../../ops/pins';
 import { failed, succeeded } from '../../outcome';
 import { assertSameCard } from '../../same-card';
-import { tokenHooks } from '../../token-hooks';
 import type { YubiKey } from '../yubikey';
 import { getYubikeyManagerPath, needAlgorithm, YkmanCmd, type YkmanInput } from './manager-program';
 
@@ -19,17 +18,7 @@ const MAX_MANAGEMENTKEY = 64;
 export async function loginByPinPad(token: YubiKey): Promise<Result> {
   if (!token.crypto) return failed('Session is not available');
   if (!token.id.includes('YUBIKEY')) return failed('Token is not YubiKey');
-  if (token.loginUser === UserType.SO) return succeeded();
-  if (token.loginUser !== UserType.UNKNOWN) {
-    // Beside the user the library lets no security officer in.
-    const result = await token.logout(token.loginUser);
-    if (!result.success) return result;
-  }
-  const { session } = token.crypto;
-  const isCancelled = await tokenHooks.pinPad.loginPinPad(session, UserType.SO, token.tokenInfo, token.id);
-  // Callers show a thrown text as it is.
-  if (isCancelled) throw t('error.login-operation-canceled');
-  return succeeded();
+  return requireUser(token, token.crypto.session, UserType.SO);
 }
 
 /** Unlike other tokens it sets no PIN: the device keeps those that it has. */
