@@ -1,3 +1,4 @@
+import { attribute } from '../../platform/cryptoki/attribute-table';
 import { CKA, CKR, ObjectClass } from '../../platform/cryptoki/constants';
 import { ulongBytes } from '../../platform/cryptoki/structures';
 import type { Attribute } from '../../platform/cryptoki/types';
@@ -39,10 +40,11 @@ export function parseTemplate(template: Attribute[]): Attributes {
   for (const { type, value } of template) {
     // Both values can't hold, and taking either would hide a mistake of the caller.
     if (attributes.get(type)?.equals(value) === false) throw new Refusal(CKR.TEMPLATE_INCONSISTENT);
-    if (BOOLEANS.has(type) && (value.length !== 1 || value[0]! > 1)) {
+    const kind = KINDS.get(type);
+    if (kind === 'boolean' && (value.length !== 1 || value[0]! > 1)) {
       throw new Refusal(CKR.ATTRIBUTE_VALUE_INVALID);
     }
-    if (NUMBERS.has(type)) parseUlong(value);
+    if (kind === 'number') parseUlong(value);
     attributes.set(type, Buffer.from(value));
   }
   return attributes;
@@ -55,16 +57,7 @@ export function matches(attributes: Attributes, template: Attributes): boolean {
   return true;
 }
 
-const NUMBERS = new Set<number>([
-  CKA.CLASS,
-  CKA.CERTIFICATE_TYPE,
-  CKA.CERTIFICATE_CATEGORY,
-  CKA.KEY_TYPE,
-  CKA.MODULUS_BITS,
-  CKA.VALUE_LEN,
-  CKA.KEY_GEN_MECHANISM,
-  CKA.PARAMETER_SET,
-]);
+const KINDS = new Map<number, string>(Object.values(attribute).map(({ type, kind }) => [type, kind]));
 
 const USAGES = {
   [ObjectClass.PUBLIC_KEY]: [CKA.ENCRYPT, CKA.VERIFY, CKA.VERIFY_RECOVER, CKA.WRAP, CKA.DERIVE],
@@ -80,28 +73,18 @@ const USAGES = {
   ],
 } as const;
 
-const BOOLEANS = new Set<number>([
-  ...Object.values(USAGES).flat(),
-  CKA.TOKEN,
-  CKA.PRIVATE,
-  CKA.MODIFIABLE,
-  CKA.TRUSTED,
-  CKA.SENSITIVE,
-  CKA.EXTRACTABLE,
-  CKA.ALWAYS_AUTHENTICATE,
-  CKA.WRAP_WITH_TRUSTED,
-]);
+/** The numbers of an RSA key, by their names in a JSON web key. */
+export const RSA_PUBLIC_PARTS = { n: CKA.MODULUS, e: CKA.PUBLIC_EXPONENT } as const;
+export const RSA_SECRET_PARTS = {
+  d: CKA.PRIVATE_EXPONENT,
+  p: CKA.PRIME_1,
+  q: CKA.PRIME_2,
+  dp: CKA.EXPONENT_1,
+  dq: CKA.EXPONENT_2,
+  qi: CKA.COEFFICIENT,
+} as const;
 
-const SECRETS = new Set<number>([
-  CKA.VALUE,
-  CKA.SEED,
-  CKA.PRIVATE_EXPONENT,
-  CKA.PRIME_1,
-  CKA.PRIME_2,
-  CKA.EXPONENT_1,
-  CKA.EXPONENT_2,
-  CKA.COEFFICIENT,
-]);
+const SECRETS = new Set<number>([CKA.VALUE, CKA.SEED, ...Object.values(RSA_SECRET_PARTS)]);
 
 export function isKeyWithSecret(attributes: Attributes): boolean {
   const objectClass = numberOf(attributes, CKA.CLASS);

@@ -1,6 +1,6 @@
 import { createECDH, createPublicKey } from 'node:crypto';
 import { CKA, CKR, KeyType, ObjectClass } from '../../platform/cryptoki/constants';
-import { type Attributes, numberOf, required, ulong } from './attributes';
+import { type Attributes, numberOf, RSA_PUBLIC_PARTS, RSA_SECRET_PARTS, required, ulong } from './attributes';
 import { findCurve, unwrapPoint, wrapPoint } from './curves';
 import { toPrivateKey, toPublicKey } from './key-objects';
 import { findParameterSet } from './post-quantum';
@@ -25,20 +25,9 @@ function invert(value: bigint, modulus: bigint): bigint {
   return x < 0n ? x + modulus : x;
 }
 
-const RSA_INTEGERS = [
-  CKA.MODULUS,
-  CKA.PUBLIC_EXPONENT,
-  CKA.PRIVATE_EXPONENT,
-  CKA.PRIME_1,
-  CKA.PRIME_2,
-  CKA.EXPONENT_1,
-  CKA.EXPONENT_2,
-  CKA.COEFFICIENT,
-];
-
 function completeRsaKey(key: Attributes, isPrivate: boolean): void {
   // DER integers carry a leading zero that belongs to no number.
-  for (const type of RSA_INTEGERS) {
+  for (const type of Object.values({ ...RSA_PUBLIC_PARTS, ...RSA_SECRET_PARTS })) {
     const value = key.get(type);
     if (value) key.set(type, fromInteger(toInteger(value)));
   }

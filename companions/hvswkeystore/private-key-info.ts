@@ -9,7 +9,7 @@ import {
   Sequence,
 } from 'asn1js';
 import { CKA, CKR, KeyType } from '../../platform/cryptoki/constants';
-import { type Attributes, ulong } from './attributes';
+import { type Attributes, RSA_PUBLIC_PARTS, RSA_SECRET_PARTS, ulong } from './attributes';
 import { findCurve } from './curves';
 import { type ParameterSet, parameterSets } from './post-quantum';
 import { Refusal } from './refusal';
@@ -82,16 +82,10 @@ export function fromJsonWebKey(jwk: JsonWebKey): Attributes {
       [CKA.VALUE, fromBase64url(jwk.d)],
     ]);
   }
+  const parts = Object.entries({ ...RSA_PUBLIC_PARTS, ...RSA_SECRET_PARTS });
   return new Map([
-    [CKA.KEY_TYPE, ulong(KeyType.RSA)],
-    [CKA.MODULUS, fromBase64url(jwk.n)],
-    [CKA.PUBLIC_EXPONENT, fromBase64url(jwk.e)],
-    [CKA.PRIVATE_EXPONENT, fromBase64url(jwk.d)],
-    [CKA.PRIME_1, fromBase64url(jwk.p)],
-    [CKA.PRIME_2, fromBase64url(jwk.q)],
-    [CKA.EXPONENT_1, fromBase64url(jwk.dp)],
-    [CKA.EXPONENT_2, fromBase64url(jwk.dq)],
-    [CKA.COEFFICIENT, fromBase64url(jwk.qi)],
+    [CKA.KEY_TYPE as number, ulong(KeyType.RSA)],
+    ...parts.map(([name, type]) => [type, fromBase64url(jwk[name] as string)] as const),
   ]);
 }
 
