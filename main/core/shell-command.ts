@@ -30,10 +30,7 @@ function quoteForPowerShell(word: string): string {
  */
 function quoteForCmd(word: string): string {
   if (/^[\w.-]+$/.test(word)) return word;
-  const text = word.replace(/(\\*)("|$)/g, (_, slashes: string, quote: string) =>
-    quote ? `${slashes}${slashes}""` : slashes + slashes,
-  );
-  return `"${text.replaceAll('%', '%%cd:~,%')}"`;
+  return `"${escapeDoubleQuotes(word, '""').replaceAll('%', '%%cd:~,%')}"`;
 }
 
 export function quoteWord(shellType: ShellType, word: string): string {
@@ -80,9 +77,10 @@ export function wrapCommand(
   }
 }
 
-/** As programs on Windows split their command line: a quote needs a backslash, and so does each one before it. */
-function escapeDoubleQuotes(text: string): string {
-  return text.replace(/(\\*)("|$)/g, (_, slashes: string, quote: string) =>
-    quote ? `${slashes}${slashes}\\"` : slashes + slashes,
+/** As programs on Windows split their command line: each backslash before a quote needs another one. */
+function escapeDoubleQuotes(text: string, escaped = '\\"'): string {
+  return text.replace(
+    /(\\*)("|$)/g,
+    (_, slashes: string, quote: string) => slashes + slashes + (quote && escaped),
   );
 }

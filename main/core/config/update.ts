@@ -28,24 +28,22 @@ export function applyUpdate(update: ConfigurationUpdate, context: UpdateContext)
   const { setting = {} } = update;
   const changed = (name: string, now: unknown, wanted: unknown) =>
     wanted !== undefined && canUpdate(name, now, wanted, log);
+  const store = (name: 'autoUpdate' | 'diagnosis' | 'locale') => {
+    change((config) => {
+      Object.assign(config.setting, { [name]: setting[name] });
+    });
+    log.info(`update():Updated ${name} to ${setting[name]}`);
+  };
 
   const { autoUpdate, diagnosis, locale } = setting;
   if (changed('setting.autoUpdate', current.setting.autoUpdate, autoUpdate)) {
     if (current.setting.autoUpdateSource !== 'config' && setting.autoUpdateSource !== 'config') {
       throw new Error('update(): Cannot update autoUpdate as source is not config');
     }
-    change((config) => {
-      config.setting.autoUpdate = autoUpdate!;
-    });
-    log.info(`update():Updated autoUpdate to ${autoUpdate}`);
+    store('autoUpdate');
   }
 
-  if (changed('setting.diagnosis', current.setting.diagnosis, diagnosis)) {
-    change((config) => {
-      config.setting.diagnosis = diagnosis!;
-    });
-    log.info(`update():Updated diagnosis to ${diagnosis}`);
-  }
+  if (changed('setting.diagnosis', current.setting.diagnosis, diagnosis)) store('diagnosis');
 
   if (changed('setting.proxySettings', current.setting.proxySettings, setting.proxySettings)) {
     const stored = storedProxySettings(setting.proxySettings!, context.getSystemUID);
@@ -55,12 +53,7 @@ export function applyUpdate(update: ConfigurationUpdate, context: UpdateContext)
     log.info('update():Updated proxySettings');
   }
 
-  if (locale && locale !== current.setting.locale) {
-    change((config) => {
-      config.setting.locale = locale;
-    });
-    log.info(`update():Updated locale to ${locale}`);
-  }
+  if (locale && locale !== current.setting.locale) store('locale');
 
   const level = update.logger?.format?.level;
   if (level && level !== current.logger?.format?.level) {

@@ -37,15 +37,8 @@ export interface TlsClientOptions {
   timeout?: number;
 }
 
-/** Each of them is worth nothing without the others. The first pair that isn't whole is reported. */
-const TOGETHER = [
-  ['token', 'cid'],
-  ['token', 'pin'],
-  ['cid', 'token'],
-  ['cid', 'pin'],
-  ['pin', 'token'],
-  ['pin', 'cid'],
-] as const;
+/** Each of them is worth nothing without the others. */
+const TOGETHER = ['token', 'cid', 'pin'] as const;
 
 /** One request with the key of a token, which a program of its own makes: the key never comes here. */
 export class HvTlsClient {
@@ -55,10 +48,9 @@ export class HvTlsClient {
   constructor(private readonly options: TlsClientOptions) {
     if (Misc.isLin()) throw new Error('Linux not supported');
     this.cwd = libraryFolder();
-    for (const [given, needed] of TOGETHER) {
-      if (options[given] && !options[needed])
-        throw new Error(`${needed} is required when ${given} is specified`);
-    }
+    const given = TOGETHER.find((name) => options[name]);
+    const needed = TOGETHER.find((name) => !options[name]);
+    if (given && needed) throw new Error(`${needed} is required when ${given} is specified`);
   }
 
   get(path: string, headers: Headers): Promise<unknown> {

@@ -132,9 +132,7 @@ function toDeviceSetting(
 ): DeviceSetting {
   return {
     id,
-    keyId: made.keyId,
-    hostURL: made.hostURL,
-    authSetting: made.authSetting,
+    ...made,
     certb64: cert.pem,
     cert,
     userId: userId ?? '',
