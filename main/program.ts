@@ -1,6 +1,6 @@
 import { dirname, join } from 'node:path';
 import { useDesktop } from '../platform/desktop';
-import { createDesktop } from '../platform/desktop/create';
+import { SystemDesktop } from '../platform/desktop/system-desktop';
 import { appPaths } from '../platform/host';
 import { APP_ID } from './core/build-settings';
 import { HKW_HOME } from './core/context-utils';
@@ -19,7 +19,7 @@ for (const output of [process.stdout, process.stderr]) output.on('error', () => 
 // choose what runs.
 if (process.platform === 'win32') process.chdir(dirname(process.execPath));
 
-const desktop = createDesktop({
+const desktop = new SystemDesktop({
   name: 'Halvern Keyward',
   appId: APP_ID,
   home: HKW_HOME,

@@ -195,7 +195,7 @@ export interface DesktopLog {
   debug(message: string): void;
 }
 
-/** What `createDesktop` in ./create is told about the program. */
+/** What the desktop in ./system-desktop is told about the program. */
 export interface DesktopOptions {
   /** Product name: heads the tray, the notifications and the system's entries for this program. */
   name: string;

@@ -4,11 +4,11 @@ import puppeteer, { type Browser, type Page } from 'puppeteer-core';
 import { build } from 'vite';
 import { afterAll, afterEach, beforeAll, describe, expect, it, onTestFinished, vi } from 'vitest';
 import type { Bridge } from '../../common/channels';
-import { createDesktop } from './create';
 import { findBrowser } from './find-browser';
 import { Keyboard } from './fixture/keyboard';
 import { type Machine, startMachine } from './fixture/machine';
 import { openInUsersInstance } from './system-browser';
+import { SystemDesktop } from './system-desktop';
 import type { Desktop, DesktopWindow, MessageBoxOptions, WindowOptions } from './types';
 
 declare const ipc: Bridge;
@@ -38,7 +38,7 @@ beforeAll(async () => {
     logLevel: 'warn',
     build: { outDir: bridgeFolder },
   });
-  desktop = createDesktop({
+  desktop = new SystemDesktop({
     name: 'Test program',
     home: join(machine.home, 'application'),
     pages: join(import.meta.dirname, 'fixture'),

@@ -38,12 +38,8 @@ const SURFACES: Partial<Record<NodeJS.Platform, new (options: SurfaceOptions) =>
   win32: WindowsSurface,
 };
 
-export function createDesktop(options: DesktopOptions): Desktop {
-  return new SystemDesktop(options);
-}
-
 /** The desktop of the system that the program runs on, with a Chromium browser for the windows. */
-class SystemDesktop extends Emitter<ApplicationEvents> implements Desktop {
+export class SystemDesktop extends Emitter<ApplicationEvents> implements Desktop {
   isReady = false;
   isDark = false;
   private isQuitting = false;
