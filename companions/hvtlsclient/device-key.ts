@@ -1,3 +1,4 @@
+import { X509Certificate } from 'node:crypto';
 import { CKA, CKR, ObjectClass } from '../../platform/cryptoki/constants';
 import { type Attributes, numberOf, required } from '../hvswkeystore/attributes';
 import { toPrivateKey } from '../hvswkeystore/key-objects';
@@ -27,13 +28,8 @@ export function readClientKey({ token, cid, pin }: { token: string; cid: string;
     if (!privateKey) throw new Refusal(CKR.KEY_HANDLE_INVALID);
     return {
       key: toPrivateKey(privateKey).export({ type: 'pkcs8', format: 'pem' }) as string,
-      cert: toPem(required(certificate, CKA.VALUE)),
+      cert: new X509Certificate(required(certificate, CKA.VALUE)).toString(),
     };
   }
   throw new Error(`No certificate with the id ${cid} on a token "${token}"`);
-}
-
-function toPem(der: Buffer): string {
-  const lines = der.toString('base64').match(/.{1,64}/g) ?? [];
-  return ['-----BEGIN CERTIFICATE-----', ...lines, '-----END CERTIFICATE-----', ''].join('\n');
 }
