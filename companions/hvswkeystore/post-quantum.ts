@@ -1,19 +1,6 @@
 import { createHash, randomBytes } from 'node:crypto';
-import { ml_dsa44, ml_dsa65, ml_dsa87 } from '@noble/post-quantum/ml-dsa.js';
-import {
-  slh_dsa_sha2_128f,
-  slh_dsa_sha2_128s,
-  slh_dsa_sha2_192f,
-  slh_dsa_sha2_192s,
-  slh_dsa_sha2_256f,
-  slh_dsa_sha2_256s,
-  slh_dsa_shake_128f,
-  slh_dsa_shake_128s,
-  slh_dsa_shake_192f,
-  slh_dsa_shake_192s,
-  slh_dsa_shake_256f,
-  slh_dsa_shake_256s,
-} from '@noble/post-quantum/slh-dsa.js';
+import * as mlDsa from '@noble/post-quantum/ml-dsa.js';
+import * as slhDsa from '@noble/post-quantum/slh-dsa.js';
 import type { Signer, SigOpts } from '@noble/post-quantum/utils.js';
 import { CKH, CKP, CKR, KeyType, MechanismEnum as M } from '../../platform/cryptoki/constants';
 import { type MechanismRecord, MechParams } from '../../platform/cryptoki/types';
@@ -34,28 +21,18 @@ export interface ParameterSet {
   };
 }
 
-const mlDsa = (number: number, arc: number, signer: ParameterSet['signer']) =>
-  ({ keyType: KeyType.ML_DSA, number, arc, signer }) as const;
-const slhDsa = (number: number, arc: number, signer: ParameterSet['signer']) =>
-  ({ keyType: KeyType.SLH_DSA, number, arc, signer }) as const;
+const FIRST_ARC = 17;
+/** "ml_dsa44" and "slh_dsa_sha2_128f", for instance. */
+const signers = { ...mlDsa, ...slhDsa } as Record<string, unknown>;
 
-export const parameterSets: readonly ParameterSet[] = [
-  mlDsa(CKP.ML_DSA_44, 17, ml_dsa44),
-  mlDsa(CKP.ML_DSA_65, 18, ml_dsa65),
-  mlDsa(CKP.ML_DSA_87, 19, ml_dsa87),
-  slhDsa(CKP.SLH_DSA_SHA2_128S, 20, slh_dsa_sha2_128s),
-  slhDsa(CKP.SLH_DSA_SHA2_128F, 21, slh_dsa_sha2_128f),
-  slhDsa(CKP.SLH_DSA_SHA2_192S, 22, slh_dsa_sha2_192s),
-  slhDsa(CKP.SLH_DSA_SHA2_192F, 23, slh_dsa_sha2_192f),
-  slhDsa(CKP.SLH_DSA_SHA2_256S, 24, slh_dsa_sha2_256s),
-  slhDsa(CKP.SLH_DSA_SHA2_256F, 25, slh_dsa_sha2_256f),
-  slhDsa(CKP.SLH_DSA_SHAKE_128S, 26, slh_dsa_shake_128s),
-  slhDsa(CKP.SLH_DSA_SHAKE_128F, 27, slh_dsa_shake_128f),
-  slhDsa(CKP.SLH_DSA_SHAKE_192S, 28, slh_dsa_shake_192s),
-  slhDsa(CKP.SLH_DSA_SHAKE_192F, 29, slh_dsa_shake_192f),
-  slhDsa(CKP.SLH_DSA_SHAKE_256S, 30, slh_dsa_shake_256s),
-  slhDsa(CKP.SLH_DSA_SHAKE_256F, 31, slh_dsa_shake_256f),
-];
+export const parameterSets = Object.entries(CKP).map(
+  ([name, number], index): ParameterSet => ({
+    keyType: name.startsWith('ML') ? KeyType.ML_DSA : KeyType.SLH_DSA,
+    number,
+    arc: FIRST_ARC + index,
+    signer: signers[name.toLowerCase().replace('ml_dsa_', 'ml_dsa')] as ParameterSet['signer'],
+  }),
+);
 
 export function findParameterSet(keyType: number, number: number | undefined): ParameterSet {
   if (number === undefined) throw new Refusal(CKR.TEMPLATE_INCOMPLETE);
