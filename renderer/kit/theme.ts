@@ -51,14 +51,11 @@ export const tokens = {
   height: { field: '35px', button: '40px', 'button-small': '30px' },
 } as const;
 
-function cssVariables(): [name: string, value: string][] {
-  return Object.entries(tokens).flatMap(([group, values]) =>
-    Object.entries(values).map(([name, value]): [string, string] => [`--${group}-${name}`, value]),
-  );
-}
-
 export function applyCssVariables(element: HTMLElement): void {
-  for (const [name, value] of cssVariables()) element.style.setProperty(name, value);
+  for (const [group, values] of Object.entries(tokens)) {
+    for (const [name, value] of Object.entries(values))
+      element.style.setProperty(`--${group}-${name}`, value);
+  }
 }
 
 const { color } = tokens;

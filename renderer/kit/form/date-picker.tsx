@@ -14,7 +14,6 @@ import { locales } from '../control-locales';
 import { formatDate } from '../dates';
 import { resolvedLanguage, t } from '../i18n';
 import { Icon } from '../icon';
-import { ThemeProvider } from '../theme-provider';
 import type { DateRange } from '../types';
 import { useCalendarKeys } from './calendar-keys';
 import { type FieldFrameProps, FormFieldContainer } from './form-field-container';
@@ -94,17 +93,15 @@ export function DatePicker({ label, help, validate, className, value, ...rest }:
     : t('datePicker.chooseDate', 'Choose date');
   const settings = usePickerSettings(buttonName, rest);
   return (
-    <ThemeProvider>
-      <FormFieldContainer label={label} help={help} error={validate?.()} onKeyDown={keepFromForm}>
-        <AntdDatePicker
-          {...settings}
-          className={classNames('kit-picker kit-size-s', value && 'kit-picker-filled', className)}
-          value={value}
-          {...rest}
-          onOpenChange={settings.onOpenChange}
-        />
-      </FormFieldContainer>
-    </ThemeProvider>
+    <FormFieldContainer label={label} help={help} error={validate?.()} onKeyDown={keepFromForm}>
+      <AntdDatePicker
+        {...settings}
+        className={classNames('kit-picker kit-size-s', value && 'kit-picker-filled', className)}
+        value={value}
+        {...rest}
+        onOpenChange={settings.onOpenChange}
+      />
+    </FormFieldContainer>
   );
 }
 
@@ -119,17 +116,15 @@ export function DateRangePicker({ label, help, validate, className, value, ...re
   const dates = value && ([readDate(value[0]), readDate(value[1])] as [Dayjs | null, Dayjs | null]);
   const isFilled = Boolean(dates?.[0] && dates[1]);
   return (
-    <ThemeProvider>
-      <FormFieldContainer label={label} help={help} error={validate?.()} onKeyDown={keepFromForm}>
-        <AntdDatePicker.RangePicker
-          {...settings}
-          separator="→"
-          className={classNames('kit-picker kit-size-m', isFilled && 'kit-picker-filled', className)}
-          value={dates}
-          {...rest}
-          onOpenChange={settings.onOpenChange}
-        />
-      </FormFieldContainer>
-    </ThemeProvider>
+    <FormFieldContainer label={label} help={help} error={validate?.()} onKeyDown={keepFromForm}>
+      <AntdDatePicker.RangePicker
+        {...settings}
+        separator="→"
+        className={classNames('kit-picker kit-size-m', isFilled && 'kit-picker-filled', className)}
+        value={dates}
+        {...rest}
+        onOpenChange={settings.onOpenChange}
+      />
+    </FormFieldContainer>
   );
 }

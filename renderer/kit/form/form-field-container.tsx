@@ -16,6 +16,7 @@ import {
 import { classNames } from '../class-names';
 import { FormContext } from '../contexts';
 import { Icon } from '../icon';
+import { ThemeProvider } from '../theme-provider';
 import { type FieldErrors, mapError } from './map-error';
 import './field.css';
 
@@ -95,39 +96,41 @@ export function FormFieldContainer({
   const errorId = isShown ? `${generatedId}-error` : '';
 
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: it listens for the field inside.
-    <div
-      className={classNames('kit-field', isShown && 'kit-field-invalid', disabled && 'kit-field-disabled')}
-      // A number field that holds a lone "-" is in error, though its value hasn't changed.
-      onInput={drawAgain}
-      onKeyDown={onKeyDown}
-    >
-      <label className="kit-field-label" htmlFor={id}>
-        {label}
-      </label>
-      {help && (
-        <div className="kit-field-help" id={helpId}>
-          {help}
-        </div>
-      )}
-      {cloneElement(children, {
-        id,
-        ref: learnField,
-        'aria-invalid': isShown || undefined,
-        'aria-describedby': classNames(helpId, errorId) || undefined,
-        onInvalid,
-        onBlur: (event: FocusEvent<HTMLElement>) => {
-          setValidated(true);
-          onBlur?.(event);
-        },
-        ...(value !== undefined && { value }),
-        ...(onChange !== undefined && { onChange }),
-      })}
-      {isShown && (
-        <div className="kit-field-error" id={errorId} role="alert">
-          <Icon icon={faExclamationCircle} /> {error}
-        </div>
-      )}
-    </div>
+    <ThemeProvider>
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: it listens for the field inside. */}
+      <div
+        className={classNames('kit-field', isShown && 'kit-field-invalid', disabled && 'kit-field-disabled')}
+        // A number field that holds a lone "-" is in error, though its value hasn't changed.
+        onInput={drawAgain}
+        onKeyDown={onKeyDown}
+      >
+        <label className="kit-field-label" htmlFor={id}>
+          {label}
+        </label>
+        {help && (
+          <div className="kit-field-help" id={helpId}>
+            {help}
+          </div>
+        )}
+        {cloneElement(children, {
+          id,
+          ref: learnField,
+          'aria-invalid': isShown || undefined,
+          'aria-describedby': classNames(helpId, errorId) || undefined,
+          onInvalid,
+          onBlur: (event: FocusEvent<HTMLElement>) => {
+            setValidated(true);
+            onBlur?.(event);
+          },
+          ...(value !== undefined && { value }),
+          ...(onChange !== undefined && { onChange }),
+        })}
+        {isShown && (
+          <div className="kit-field-error" id={errorId} role="alert">
+            <Icon icon={faExclamationCircle} /> {error}
+          </div>
+        )}
+      </div>
+    </ThemeProvider>
   );
 }

@@ -1,21 +1,15 @@
 import { Input as AntdInput, AutoComplete } from 'antd';
 import type { PasswordProps } from 'antd/es/input';
-import { lazy, type ReactElement, Suspense } from 'react';
-import { ThemeProvider } from '../theme-provider';
+import type { ReactElement } from 'react';
+import { later } from '../later';
 import { FormFieldContainer } from './form-field-container';
-import { type InputProps, inputClassName } from './input-props';
+import { type InputProps, inputClassName, type PhoneInputProps } from './input-props';
 
 // Flags and numbering plans of all countries are heavy, and most windows show no telephone field.
-const PhoneInput = lazy(() => import('./phone-input'));
+const PhoneInput = later<PhoneInputProps>(async () => (await import('./phone-input')).default);
 
 export function Input(props: InputProps) {
-  if (props.type === 'tel') {
-    return (
-      <Suspense>
-        <PhoneInput {...props} />
-      </Suspense>
-    );
-  }
+  if (props.type === 'tel') return <PhoneInput {...props} />;
   const {
     label,
     help,
@@ -55,13 +49,11 @@ export function Input(props: InputProps) {
       );
   }
   return (
-    <ThemeProvider>
-      <FormFieldContainer
-        {...{ label, help, errors, value, onChange, onBlur, disabled, validateChanges }}
-        error={validate?.()}
-      >
-        {field}
-      </FormFieldContainer>
-    </ThemeProvider>
+    <FormFieldContainer
+      {...{ label, help, errors, value, onChange, onBlur, disabled, validateChanges }}
+      error={validate?.()}
+    >
+      {field}
+    </FormFieldContainer>
   );
 }

@@ -10,7 +10,6 @@ import PhoneNumberInput, {
 import flags from 'react-phone-number-input/flags';
 import { resolvedLanguage, t } from '../i18n';
 import { Icon } from '../icon';
-import { ThemeProvider } from '../theme-provider';
 import { blockedCountries, getSupportedCountries } from './countries';
 import { FormFieldContainer } from './form-field-container';
 import { inputClassName, type PhoneInputProps } from './input-props';
@@ -62,35 +61,33 @@ export default function PhoneInput({
   const isChecked = required || (validateChanges && value !== '');
   const error = validate ? validate() : isChecked ? checkNumber(value, country) : '';
   return (
-    <ThemeProvider>
-      <FormFieldContainer
-        {...{ label, help, errors, error, onBlur, disabled, validateChanges }}
-        value={value}
-        onChange={onChange ?? (() => {})}
-      >
-        <PhoneNumberInput
-          {...rest}
-          id={id}
-          name={name}
-          type="tel"
-          className="kit-phone"
-          numberInputProps={{ className: inputClassName(size, className) }}
-          international
-          addInternationalOption={false}
-          countries={getSupportedCountries()}
-          defaultCountry={country}
-          labels={labels}
-          flags={flags}
-          disabled={disabled}
-          required={required}
-          onCountryChange={(next) => next && setCountry(next)}
-          countrySelectComponent={CountrySelect}
-          countrySelectProps={{ chosen: country }}
-          // The container sets both.
-          onChange={() => {}}
-        />
-      </FormFieldContainer>
-    </ThemeProvider>
+    <FormFieldContainer
+      {...{ label, help, errors, error, onBlur, disabled, validateChanges }}
+      value={value}
+      onChange={onChange ?? (() => {})}
+    >
+      <PhoneNumberInput
+        {...rest}
+        id={id}
+        name={name}
+        type="tel"
+        className="kit-phone"
+        numberInputProps={{ className: inputClassName(size, className) }}
+        international
+        addInternationalOption={false}
+        countries={getSupportedCountries()}
+        defaultCountry={country}
+        labels={labels}
+        flags={flags}
+        disabled={disabled}
+        required={required}
+        onCountryChange={(next) => next && setCountry(next)}
+        countrySelectComponent={CountrySelect}
+        countrySelectProps={{ chosen: country }}
+        // The container sets both.
+        onChange={() => {}}
+      />
+    </FormFieldContainer>
   );
 }
 

@@ -3,7 +3,6 @@ import { Select as AntdSelect, type SelectProps as AntdSelectProps } from 'antd'
 import { type FocusEvent, useState } from 'react';
 import { classNames } from '../class-names';
 import { Icon } from '../icon';
-import { ThemeProvider } from '../theme-provider';
 import { FormSize } from '../types';
 import { type FieldFrameProps, FormFieldContainer } from './form-field-container';
 import type { FieldErrors } from './map-error';
@@ -39,31 +38,29 @@ export function Select({
 }: SelectProps) {
   const [isOpen, setOpen] = useState(defaultOpen);
   return (
-    <ThemeProvider>
-      <FormFieldContainer
-        label={label}
-        help={help}
-        errors={errors}
-        error={validate?.()}
-        onBlur={onBlur}
+    <FormFieldContainer
+      label={label}
+      help={help}
+      errors={errors}
+      error={validate?.()}
+      onBlur={onBlur}
+      disabled={disabled}
+      validateChanges
+    >
+      <AntdSelect
+        {...rest}
+        className={classNames('kit-select', `kit-size-${size}`, className)}
+        classNames={{ popup: { root: classNames('kit-select-list', popupClassName) } }}
         disabled={disabled}
-        validateChanges
-      >
-        <AntdSelect
-          {...rest}
-          className={classNames('kit-select', `kit-size-${size}`, className)}
-          classNames={{ popup: { root: classNames('kit-select-list', popupClassName) } }}
-          disabled={disabled}
-          open={isOpen}
-          onOpenChange={(open) => {
-            setOpen(open);
-            onDropdownVisibleChange?.(open);
-          }}
-          popupRender={dropdownRender}
-          suffix={<Icon icon={faChevronDown} />}
-          allowClear={allowClear && { clearIcon: <Icon icon={faXmark} /> }}
-        />
-      </FormFieldContainer>
-    </ThemeProvider>
+        open={isOpen}
+        onOpenChange={(open) => {
+          setOpen(open);
+          onDropdownVisibleChange?.(open);
+        }}
+        popupRender={dropdownRender}
+        suffix={<Icon icon={faChevronDown} />}
+        allowClear={allowClear && { clearIcon: <Icon icon={faXmark} /> }}
+      />
+    </FormFieldContainer>
   );
 }

@@ -88,7 +88,7 @@ function ApiRequest({ apiData, onCopied }: { apiData: ApiData; onCopied?(): void
       </dd>
       <dt>{t('table.apiHelper.menuItems.requestURL', 'Request URL')}</dt>
       <dd>
-        {base_url} <CopyButton value={base_url} onCopied={onCopied} />
+        <Copyable text={base_url} onCopied={onCopied} />
       </dd>
       <dt>{t('table.apiHelper.menuItems.header', 'Header')}</dt>
       <dd>
@@ -111,20 +111,14 @@ function getColumns(onCopied?: () => void): TableColumn<ApiHeader>[] {
     {
       key: 'header',
       title: t('table.apiHelper.tableColumns.key', 'Key'),
-      render: ({ header }) => (
-        <>
-          {header} <CopyButton value={header} onCopied={onCopied} />
-        </>
-      ),
+      render: ({ header }) => <Copyable text={header} onCopied={onCopied} />,
     },
     {
       key: 'value',
       title: t('table.apiHelper.tableColumns.value', 'Value'),
       render: ({ value }) =>
         value ? (
-          <>
-            {value} <CopyButton value={value} onCopied={onCopied} />
-          </>
+          <Copyable text={value} onCopied={onCopied} />
         ) : (
           t('table.apiHelper.insertCustomValue', 'Insert custom value')
         ),
@@ -132,24 +126,27 @@ function getColumns(onCopied?: () => void): TableColumn<ApiHeader>[] {
   ];
 }
 
-function CopyButton({ value, onCopied }: { value: string; onCopied?(): void }) {
+function Copyable({ text, onCopied }: { text: string; onCopied?(): void }) {
   const copy = async () => {
     if (!onCopied) return;
     try {
-      await navigator.clipboard.writeText(value);
+      await navigator.clipboard.writeText(text);
     } catch {
       return;
     }
     onCopied();
   };
   return (
-    <Button
-      type="button"
-      className="kit-icon-button"
-      aria-label={`${controlLocale.Text?.copy} ${value}`}
-      onClick={copy}
-    >
-      <Icon icon={faCopy} />
-    </Button>
+    <>
+      {text}{' '}
+      <Button
+        type="button"
+        className="kit-icon-button"
+        aria-label={`${controlLocale.Text?.copy} ${text}`}
+        onClick={copy}
+      >
+        <Icon icon={faCopy} />
+      </Button>
+    </>
   );
 }

@@ -192,13 +192,11 @@ export function TableFrame<Row extends object>(props: TableFrameProps<Row> & Fra
                 onScroll={onScroll}
               >
                 <TableHeader
+                  {...props}
                   columns={drawnColumns}
                   styles={styles}
                   allColumns={columns}
-                  getRowKey={props.getRowKey}
                   hideSettingsToggle={props.hideSettingsToggle || isWaiting}
-                  TableColumnToggleListComponent={props.TableColumnToggleListComponent}
-                  pinFirstCol={pinFirstCol}
                   allRows={props.displayAllSelectedSection}
                 />
                 <TableBody
