@@ -1,4 +1,4 @@
-import { type ReactNode, useContext, useEffect, useEffectEvent, useMemo, useState } from 'react';
+import { type ReactNode, useContext, useMemo, useState } from 'react';
 import type { PartialConfiguration } from '../../common/configuration';
 import { IPCMessage } from '../../common/ipc-message';
 import type { UserInfo } from '../../common/user-info';
@@ -17,6 +17,7 @@ import type { TokenDto } from './records/token-dto';
 import { ToastContext } from './toast-context';
 import { useLatest } from './use-latest';
 import { useMainProcessNews } from './use-main-process-news';
+import { useStart } from './use-screen-tools';
 import './window.css';
 
 const OpenLinkFailed = later<OpenLinkFailedProps>(async () => (await import('./on-demand')).OpenLinkFailed);
@@ -32,8 +33,6 @@ export interface AppProviderProps {
   onLoad?(): void;
   children: ReactNode;
 }
-
-const delay = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve, ms));
 
 /** Loads the program's state for the components inside and keeps it current. */
 export function AppProvider({ loadConfigOnly = false, onLoad, children }: AppProviderProps) {
@@ -70,7 +69,7 @@ export function AppProvider({ loadConfigOnly = false, onLoad, children }: AppPro
           // A program without sign-in has no users; that is no failure to report.
           if (error instanceof IPCException && error.what === 'Unknown Command') return;
           if (isFirst) pushToast({ type: 'Error', message: error });
-          await delay(USERS_RETRY_MS);
+          await Misc.delay(USERS_RETRY_MS);
         }
       }
     };
@@ -90,7 +89,7 @@ export function AppProvider({ loadConfigOnly = false, onLoad, children }: AppPro
         // A later load may have been answered first.
         if (isLatest()) setTokens(loaded);
       },
-      [ContextType.USERINFO]: () => Promise.race([loadUsers(beginUserLoad()), delay(USERS_PATIENCE_MS)]),
+      [ContextType.USERINFO]: () => Promise.race([loadUsers(beginUserLoad()), Misc.delay(USERS_PATIENCE_MS)]),
     };
 
     const loadContexts = async (type = ContextType.ALL) => {
@@ -133,19 +132,12 @@ export function AppProvider({ loadConfigOnly = false, onLoad, children }: AppPro
   }, [ipcInvoke, pushToast, beginTokenLoad, beginUserLoad]);
 
   const { loadContexts } = operations;
-  const loadFirst = useEffectEvent(async () => {
+  useStart(async () => {
     await loadContexts(loadConfigOnly ? ContextType.CONFIG : ContextType.ALL);
     setLoaded(true);
     setIsOverlay(false);
   });
-  useEffect(() => {
-    void loadFirst();
-  }, []);
-
-  const reportLoad = useEffectEvent(() => onLoad?.());
-  useEffect(() => {
-    if (isLoaded) reportLoad();
-  }, [isLoaded]);
+  useStart(() => isLoaded && onLoad?.(), [isLoaded]);
 
   useMainProcessNews({ loadContexts, setConfig, setIsOverlay, setFailedLink });
 

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import { createRoot } from 'react-dom/client';
 import { IPCMessage } from '../../common/ipc-message';
-import { AppProvider } from './app-provider';
+import { AppProvider, type AppProviderProps } from './app-provider';
 import { bridge } from './bridge';
 import { IPCClient } from './client/ipc-client';
 import { ErrorBoundary } from './error-boundary';
@@ -41,48 +41,31 @@ function askAhead(): void {
 
 function WindowContent({ target, windows, pages }: Contents & { target: string | null }): ReactNode {
   if (target === null) {
-    return (
-      <ToastProvider>
-        <IPCProvider>
-          <AppProvider
-            onLoad={() => {
-              reportFinishLoad();
-              // The first page is in view. The others are there before anybody opens them.
-              requestIdleCallback(() => loadAll(pages), { timeout: LONGEST_WAIT_MS });
-            }}
-          >
-            <MainWindow pages={pages} />
-          </AppProvider>
-        </IPCProvider>
-      </ToastProvider>
-    );
+    const onLoad = () => {
+      reportFinishLoad();
+      // The first page is in view. The others are there before anybody opens them.
+      requestIdleCallback(() => loadAll(pages), { timeout: LONGEST_WAIT_MS });
+    };
+    return <ToastProvider>{withState(<MainWindow pages={pages} />, { onLoad })}</ToastProvider>;
   }
   const Content = findContent(windows, target);
   if (!Content) throw new Error(`No window is called "${target}"`);
   switch (target as keyof Windows) {
     case 'enroll':
-      return (
-        <ToastProvider>
-          <IPCProvider>
-            <AppProvider>
-              <Content />
-            </AppProvider>
-          </IPCProvider>
-        </ToastProvider>
-      );
+      return <ToastProvider>{withState(<Content />)}</ToastProvider>;
     case 'termsAndConditions':
-      return (
-        <IPCProvider>
-          <AppProvider loadConfigOnly>
-            <Content />
-          </AppProvider>
-        </IPCProvider>
-      );
+      return withState(<Content />, { loadConfigOnly: true });
     case 'pinpad':
     case 'question':
       return <Content />;
   }
 }
+
+const withState = (content: ReactNode, options?: Omit<AppProviderProps, 'children'>) => (
+  <IPCProvider>
+    <AppProvider {...options}>{content}</AppProvider>
+  </IPCProvider>
+);
 
 function findContent(windows: Windows, target: string | null): Windows[keyof Windows] {
   return target !== null && Object.hasOwn(windows, target) ? windows[target as keyof Windows] : undefined;

@@ -29,3 +29,10 @@ export class GLCK {
     download(filename, PKIUtils.b642ary(base64));
   }
 }
+
+export class X509 {
+  /** Offers the text as it is. */
+  static download(filename: string, text: string): void {
+    download(filename, text, 'application/x-pem-file');
+  }
+}

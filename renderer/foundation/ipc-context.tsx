@@ -9,7 +9,7 @@ import {
 } from 'react';
 import type { IPCMessage, WindowMessage } from '../../common/ipc-message';
 import type { RequestData, WindowRequests } from '../../common/window-request';
-import { bridge, receive } from './bridge';
+import { bridge, receive, useReceive } from './bridge';
 import type { TokenDto } from './records/token-dto';
 
 export interface IPCReply<T = unknown> {
@@ -80,14 +80,10 @@ export function IPCProvider({ children }: { children: ReactNode }) {
   const [queue, setQueue] = useState<WindowMessage[]>([]);
   const [ipcMsg] = queue;
 
-  useEffect(
-    () =>
-      receive('render', (text) => {
-        const message: WindowMessage = JSON.parse(text);
-        if (message.type === 'ipc') setQueue((waiting) => [...waiting, message]);
-      }),
-    [],
-  );
+  useReceive('render', (text) => {
+    const message: WindowMessage = JSON.parse(text);
+    if (message.type === 'ipc') setQueue((waiting) => [...waiting, message]);
+  });
   // The effects of the components inside run before this one, so they have all seen the message.
   useEffect(() => {
     if (ipcMsg) setQueue(([, ...rest]) => rest);

@@ -1,17 +1,10 @@
 import { type ReactNode, useCallback, useEffect, useMemo, useState } from 'react';
-import { PageLevelBanner, type PageLevelBannerType } from '../kit';
+import { PageLevelBanner } from '../kit';
 import { Misc } from './misc';
 import { type Toast, ToastContext, type ToastType } from './toast-context';
 import './window.css';
 
 const DEFAULT_DELAY_MS = 10_000;
-
-const banners: Record<ToastType, `${PageLevelBannerType}`> = {
-  Info: 'info',
-  Success: 'success',
-  Warning: 'warning',
-  Error: 'error',
-};
 
 /** Shows the toasts of a window one at a time, in the order in which they came. */
 export function ToastProvider({ children }: { children: ReactNode }) {
@@ -44,7 +37,7 @@ function ToastView({ type = 'Info', title, message, onClose }: Toast & { onClose
   return (
     <div className="toast">
       <PageLevelBanner
-        bannerType={banners[type]}
+        bannerType={type.toLowerCase() as Lowercase<ToastType>}
         title={title || text}
         description={title && text}
         showDismissIcon

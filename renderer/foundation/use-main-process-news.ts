@@ -1,12 +1,11 @@
-import { useContext, useEffect, useEffectEvent } from 'react';
+import { useContext } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { OverlayMessage } from '../../common/channels';
 import type { PartialConfiguration } from '../../common/configuration';
 import { ContextPath } from '../../common/context-path';
 import type { TokenMessage } from '../../common/token-message';
-import type { SignInResult } from '../../common/window-message';
 import { ContextType } from './app-context';
-import { receive } from './bridge';
+import { useReceive } from './bridge';
 import { getContextPath, untilDialogsClose, windowHistory } from './history';
 import { switchLanguage } from './i18n';
 import { useIPCMessage } from './ipc-context';
@@ -15,6 +14,11 @@ import { ToastContext } from './toast-context';
 
 /** The main process still works on the expiry when it reports it. */
 const EXPIRY_TOAST_DELAY_MS = 3000;
+
+const SIGN_IN_TEXTS = new Map<string | undefined, string>([
+  ['SYNCUSER', 'sync-success'],
+  ['REAUTH', 'reauth-success'],
+]);
 
 interface Consumers {
   loadContexts(type?: ContextType): Promise<void>;
@@ -82,44 +86,24 @@ export function useMainProcessNews({
     }
   });
 
-  const onSignIn = useEffectEvent(async ({ success, error, useCase }: SignInResult) => {
+  useReceive('recv-sso', async ({ success, error, useCase }) => {
     if (!success) {
       pushToast({ type: 'Error', message: t('sign-in.error', { errormsg: error }) });
       return;
     }
     await loadContexts();
-    pushToast({ type: 'Success', message: t(signInText(useCase)) });
+    pushToast({ type: 'Success', message: t(`sign-in.${SIGN_IN_TEXTS.get(useCase) ?? 'success'}`) });
     await untilDialogsClose();
     windowHistory.push(ContextPath.DASHBOARD);
   });
-  const onOverlay = useEffectEvent((text: string) => {
+  useReceive('recvoverlay', (text) => {
     const { parameter }: OverlayMessage = JSON.parse(text);
     setIsOverlay(parameter.overlay);
   });
-  useEffect(() => {
-    const endings = [
-      receive('recv-sso', (result) => void onSignIn(result)),
-      receive('recvoverlay', onOverlay),
-    ];
-    return () => {
-      for (const end of endings) end();
-    };
-  }, []);
 }
 
 /** It then shows the same page again. */
 async function reloadWindow(): Promise<void> {
   await untilDialogsClose();
   window.location.replace(`/?${new URLSearchParams({ page: getContextPath() })}`);
-}
-
-function signInText(useCase: string | undefined): string {
-  switch (useCase) {
-    case 'SYNCUSER':
-      return 'sign-in.sync-success';
-    case 'REAUTH':
-      return 'sign-in.reauth-success';
-    default:
-      return 'sign-in.success';
-  }
 }

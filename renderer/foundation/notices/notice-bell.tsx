@@ -3,11 +3,11 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { later } from '../../kit/later';
 import { HeaderButton } from '../frame/header-button';
-import type { NoticePanelProps } from './notice-panel';
+import type { NotificationsProps } from './notifications';
 import { useNotices } from './use-notices';
 import './notices.css';
 
-const NoticePanel = later<NoticePanelProps>(async () => (await import('../on-demand')).NoticePanel);
+const Notifications = later<NotificationsProps>(async () => (await import('../on-demand')).Notifications);
 
 /** Opens the notifications; a dot tells that one is unread. */
 export function NoticeBell() {
@@ -31,7 +31,7 @@ export function NoticeBell() {
       >
         {notices.some(({ isRead }) => !isRead) && <span className="notice-dot notice-dot-unread" />}
       </HeaderButton>
-      {isOpen && <NoticePanel {...state} notices={notices} run={run} onClose={() => setOpen(false)} />}
+      {isOpen && <Notifications {...state} notices={notices} run={run} onClose={() => setOpen(false)} />}
     </span>
   );
 }

@@ -3,6 +3,7 @@ import dayjs from 'dayjs';
 import { type UIEvent, useId, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Notice } from '../../../common/notice';
+import { Popup } from '../../kit/popup';
 import { useKeptFocus } from '../use-kept-focus';
 import { GroupNotifications } from './group-notifications';
 import type { NoticesState } from './use-notices';
@@ -11,8 +12,12 @@ const ONLY_UNREAD = 'Notifications.onlyUnread';
 /** So many more are drawn whenever the list is scrolled to its end: a thousand at once take half a second. */
 const STEP = 30;
 
-/** The panel with the notices of the main process. */
-export function Notifications({ notices, setRead, run }: Required<NoticesState>) {
+export interface NotificationsProps extends Required<NoticesState> {
+  onClose(): void;
+}
+
+/** The notices of the main process, under their bell. */
+export function Notifications({ notices, setRead, run, onClose }: NotificationsProps) {
   const { t } = useTranslation();
   const id = useId();
   const [onlyUnread, setOnlyUnread] = useState(() => localStorage.getItem(ONLY_UNREAD) === 'true');
@@ -30,7 +35,7 @@ export function Notifications({ notices, setRead, run }: Required<NoticesState>)
   const shown = onlyUnread ? notices.filter(({ isRead }) => !isRead) : notices;
   const groups = groupByDay(shown.slice(0, limit)).filter((group) => group.notices.length > 0);
   return (
-    <>
+    <Popup placement="bottomRight" className="notices" onClose={onClose}>
       <div className="notices-head">
         <h2>{t('notice.title')}</h2>
         <label htmlFor={id}>{t('notice.only-unread')}</label>
@@ -49,20 +54,19 @@ export function Notifications({ notices, setRead, run }: Required<NoticesState>)
         ))}
         {groups.length === 0 && <p className="notices-empty">{t('notice.read-all')}</p>}
       </div>
-    </>
+    </Popup>
   );
 }
 
 function groupByDay(notices: Notice[]) {
   const today = dayjs().startOf('day');
   const yesterday = today.subtract(1, 'day');
-  const since = (notice: Notice, day: dayjs.Dayjs) => !dayjs(notice.createdAt).isBefore(day);
-  return [
-    { title: 'notice.today', notices: notices.filter((notice) => since(notice, today)) },
-    {
-      title: 'notice.yesterday',
-      notices: notices.filter((notice) => since(notice, yesterday) && !since(notice, today)),
-    },
-    { title: 'notice.older', notices: notices.filter((notice) => !since(notice, yesterday)) },
-  ];
+  const titleOf = ({ createdAt }: Notice) => {
+    if (!today.isAfter(createdAt)) return 'notice.today';
+    return yesterday.isAfter(createdAt) ? 'notice.older' : 'notice.yesterday';
+  };
+  return ['notice.today', 'notice.yesterday', 'notice.older'].map((title) => ({
+    title,
+    notices: notices.filter((notice) => titleOf(notice) === title),
+  }));
 }

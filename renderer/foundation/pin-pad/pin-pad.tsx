@@ -3,7 +3,7 @@ import { useTranslation } from 'react-i18next';
 import { IPCMessage } from '../../../common/ipc-message';
 import { Button } from '../../kit';
 import { useWindowEvent } from '../../kit/use-window-event';
-import { bridge, receive } from '../bridge';
+import { bridge, useReceive } from '../bridge';
 import { MapData } from '../widgets/map-data';
 import { PasswordField } from '../widgets/password-field';
 import { type PinState, stateAfterRefusal, stateOfToken } from './pin-state';
@@ -33,14 +33,10 @@ export default function PinPad() {
   const [isWaiting, setWaiting] = useState(false);
   const formRef = useRef<HTMLFormElement>(null);
 
-  useEffect(
-    () =>
-      receive('recvpin', (text, flags) => {
-        setState(stateAfterRefusal(String(JSON.parse(text).message), flags));
-        setWaiting(false);
-      }),
-    [],
-  );
+  useReceive('recvpin', (text, flags) => {
+    setState(stateAfterRefusal(String(JSON.parse(text).message), flags));
+    setWaiting(false);
+  });
   useEffect(() => {
     if (!isWaiting) formRef.current?.querySelector('input')?.focus();
   }, [isWaiting]);

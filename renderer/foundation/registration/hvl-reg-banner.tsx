@@ -1,8 +1,9 @@
-import { useContext, useEffect, useEffectEvent, useState } from 'react';
+import { useContext, useState } from 'react';
 import { TokenRegStatus } from '../../../common/enums';
 import { PageLevelBanner, type PageLevelBannerProps } from '../../kit';
 import { IPCContext } from '../ipc-context';
-import { useScreenTools } from '../use-screen-tools';
+import { useLatest } from '../use-latest';
+import { useScreenTools, useStart } from '../use-screen-tools';
 import { useSingleRun } from '../use-single-run';
 import { BannerLink } from './banner-link';
 import { componentSystem, REGISTRATION_STEPS, requestRegistration, requestStatus } from './registration';
@@ -22,20 +23,15 @@ export function HVLRegBanner({ tokenId, type = 'warning', onVisibilityChange }: 
   const step = status && REGISTRATION_STEPS[status];
   const isVisible = step !== undefined && status !== TokenRegStatus.INSTALLED_LATEST;
 
-  const readStatus = useEffectEvent(() => requestStatus(ipcInvoke, tokenId));
-  useEffect(() => {
+  const beginRead = useLatest();
+  useStart(async () => {
     if (!tokenId) return;
-    let isCurrent = true;
+    const isLatest = beginRead();
     setStatus(undefined);
-    void readStatus().then((read) => {
-      if (isCurrent) setStatus(read ?? TokenRegStatus.NOT_INSTALLED);
-    });
-    return () => {
-      isCurrent = false;
-    };
+    const read = await requestStatus(ipcInvoke, tokenId);
+    if (isLatest()) setStatus(read ?? TokenRegStatus.NOT_INSTALLED);
   }, [tokenId]);
-  const reportVisibility = useEffectEvent((visible: boolean) => onVisibilityChange?.(visible));
-  useEffect(() => reportVisibility(isVisible), [isVisible]);
+  useStart(() => onVisibilityChange?.(isVisible), [isVisible]);
 
   const component = componentSystem() === 'mac' ? 'token' : 'prov';
   const operation = step?.option === 'register' ? 'register' : 'upgrade';

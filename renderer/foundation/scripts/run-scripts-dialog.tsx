@@ -38,6 +38,10 @@ export function RunScriptsDialog({ isRerun = false, cert, runScripts, onRun, onC
   // Nobody could say whether it is revoked. That is no reason to keep the user from working.
   const isUnknown = certStatus?.status === CertStatus.ERROR || certStatus?.status === CertStatus.UNAVAILABLE;
   const isValid = isUnknown || certStatus?.status === CertStatus.VALID;
+  let problem = '';
+  if (isUnknown) problem = 'failed-to-retrieve-revocation-status';
+  else if (certStatus?.status === CertStatus.EXPIRED) problem = 'expired-cert-msg';
+  else if (!isValid) problem = 'invalid-cert-msg';
   const isDisabled = isRunning || selectedIds.length === 0;
 
   const update = (id: string, change: Partial<RunEntry>) =>
@@ -117,20 +121,10 @@ export function RunScriptsDialog({ isRerun = false, cert, runScripts, onRun, onC
         <>
           {runScripts.some(isScript) && <Description isRerun={isRerun} />}
           <CertName cert={cert} />
-          {!isLoading && isUnknown && (
+          {!isLoading && problem && (
             <PageLevelBanner
-              bannerType="warning"
-              description={t('postscript.failed-to-retrieve-revocation-status')}
-            />
-          )}
-          {!isLoading && !isValid && (
-            <PageLevelBanner
-              bannerType="error"
-              description={t(
-                certStatus?.status === CertStatus.EXPIRED
-                  ? 'postscript.expired-cert-msg'
-                  : 'postscript.invalid-cert-msg',
-              )}
+              bannerType={isUnknown ? 'warning' : 'error'}
+              description={t(`postscript.${problem}`)}
             />
           )}
           <Table

@@ -1,5 +1,5 @@
 import type { TFunction } from 'i18next';
-import { FreeTextFilter, SelectFilter, type TableColumn, Tag, TagType } from '../../kit';
+import { FreeTextFilter, type RowAction, SelectFilter, type TableColumn, Tag } from '../../kit';
 
 type Key<Row> = Extract<keyof Row, string>;
 
@@ -37,11 +37,14 @@ export function statusColumn<Row extends { status: 'ACTIVE' | 'INACTIVE' }>(
   const labels = { active: t('label.active'), inactive: t('label.inactive') };
   return {
     ...choiceColumn<Row>('status' as Key<Row>, title, labels),
-    render: ({ status }) =>
-      status === 'ACTIVE' ? (
-        <Tag type={TagType.ACTIVE}>{labels.active}</Tag>
-      ) : (
-        <Tag type={TagType.INACTIVE}>{labels.inactive}</Tag>
-      ),
+    render: ({ status }) => {
+      const type = status === 'ACTIVE' ? 'active' : 'inactive';
+      return <Tag type={type}>{labels[type]}</Tag>;
+    },
   };
+}
+
+/** An entry in the menu of a row. */
+export function rowAction(title: string, onClick: () => unknown, isVisible = true): RowAction {
+  return { title, isVisible, onClick: () => void onClick() };
 }

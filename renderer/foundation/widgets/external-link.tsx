@@ -2,6 +2,7 @@ import { faArrowUpRightFromSquare } from '@fortawesome/free-solid-svg-icons';
 import { type ReactNode, useContext } from 'react';
 import { Icon } from '../../kit';
 import { AppContext } from '../app-context';
+import { instead } from '../instead';
 
 export interface ExternalLinkProps {
   url: string;
@@ -14,13 +15,7 @@ export interface ExternalLinkProps {
 export function ExternalLink({ url, showError, children }: ExternalLinkProps) {
   const { openLink } = useContext(AppContext);
   return (
-    <a
-      href={url}
-      onClick={(event) => {
-        event.preventDefault();
-        void openLink(url, showError);
-      }}
-    >
+    <a href={url} onClick={instead(() => openLink(url, showError))}>
       {children} <Icon icon={faArrowUpRightFromSquare} />
     </a>
   );

@@ -1,6 +1,7 @@
 import { type ReactNode, useId, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import './fields.css';
+import './widgets.css';
 
 export interface FileFieldProps {
   /** Stands in place of "Select file". */
@@ -33,7 +34,7 @@ export function FileField({ label, children, disabled, onChoose }: FileFieldProp
           }}
         />
         <label htmlFor={id}>{label ?? t('file.select')}</label>
-        <span className="file-field-name">{name}</span>
+        <span className="cut-text">{name}</span>
       </div>
       {children}
     </div>

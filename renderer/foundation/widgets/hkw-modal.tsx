@@ -15,6 +15,7 @@ import { Button } from '../../kit';
 import { tokens } from '../../kit/theme';
 import { themed } from '../../kit/theme-provider';
 import { ToastContext } from '../toast-context';
+import { useSingleRun } from '../use-single-run';
 import { HKWSpinner } from './hkw-spinner';
 import { MapData } from './map-data';
 import './hkw-modal.css';
@@ -61,12 +62,8 @@ export function HKWModal({ show = true, crunch, size = 'md', onClose, ...props }
   const { pushToast } = useContext(ToastContext);
   const [isOpen, setOpen] = useState(show);
   const [isBusy, setBusy] = useState(false);
-  const isRunning = useRef(false);
   const isHeld = isBusy || props.disableButtons === true;
   useEffect(() => setOpen(show), [show]);
-  // The control kit prepares even a closed dialog, which would hold up the window's first drawing.
-  const [isNeeded, setNeeded] = useState(show);
-  if (isOpen && !isNeeded) setNeeded(true);
 
   const reportClose = useEffectEvent(() => onClose?.());
   const closing = useRef<ReturnType<typeof setTimeout>>(undefined);
@@ -78,10 +75,8 @@ export function HKWModal({ show = true, crunch, size = 'md', onClose, ...props }
     closing.current = setTimeout(() => reportClose(), CLOSE_MS);
   };
 
-  const submit = async () => {
+  const submit = useSingleRun(async () => {
     const { copyData, onSubmit, disableLoading } = props;
-    if (isRunning.current) return;
-    isRunning.current = true;
     try {
       if (copyData) {
         await navigator.clipboard.writeText(copyData);
@@ -93,10 +88,9 @@ export function HKWModal({ show = true, crunch, size = 'md', onClose, ...props }
     } catch (error) {
       pushToast({ type: 'Error', message: error });
     } finally {
-      isRunning.current = false;
       setBusy(false);
     }
-  };
+  });
 
   // Events of a dialog or list that was opened from this one arrive here too, though they lie elsewhere.
   const isOwn = ({ currentTarget, target }: FormEvent | KeyboardEvent) =>
@@ -114,7 +108,6 @@ export function HKWModal({ show = true, crunch, size = 'md', onClose, ...props }
     else void submit();
   };
 
-  if (!isNeeded) return null;
   return (
     <ThemedModal
       open={isOpen}

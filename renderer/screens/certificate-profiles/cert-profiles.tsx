@@ -11,8 +11,8 @@ import type { CertProfile } from '../../foundation/records/cert-profile';
 import { traced } from '../../foundation/traced';
 import { useKeptFocus } from '../../foundation/use-kept-focus';
 import { useScreenTools, useStart } from '../../foundation/use-screen-tools';
-import { HKWModal, HKWSpinner, HKWTable, PageLink } from '../../foundation/widgets';
-import { Button, FreeTextFilter, type RowAction, type TableColumn, Tag, TagType, Tooltip } from '../../kit';
+import { HKWModal, HKWSpinner, HKWTable, PageLink, rowAction, textColumn } from '../../foundation/widgets';
+import { Button, type RowAction, type TableColumn, Tag, TagType, Tooltip } from '../../kit';
 import { type CertActions, findCertsWithoutEnd, getProfileActions } from './cert-actions';
 import { CertProfileDetails } from './cert-profile-details';
 import './certificate-profiles.css';
@@ -93,13 +93,9 @@ export default function CertProfiles() {
 
   const columns: TableColumn<ProfileRow>[] = [
     {
-      key: 'name',
-      title: t('label.name'),
-      sorter: true,
+      ...textColumn('name', t('label.name')),
       displayRowActions: true,
       flexWidth: 2,
-      renderFilter: () => <FreeTextFilter columnKey="name" label={t('label.name')} />,
-      render: ({ name }) => name,
     },
     {
       key: 'actionStatus',
@@ -143,24 +139,22 @@ export default function CertProfiles() {
   ];
 
   const getActions = ({ id, profile }: ProfileRow): RowAction[] => [
-    { title: t('action.details'), isVisible: true, onClick: () => setSelectedProf(profile) },
-    {
-      title: t('profile.action.enroll'),
-      isVisible:
-        !profile.isForImport &&
-        isCertIssuanceSupported(Misc.isMac(), profile, profile.policy.allowedKeyStores),
-      onClick: () => void client.enroll('open', id).catch(pushError),
-    },
-    {
-      title: t('profile.action.view-issued-certs'),
-      isVisible: Boolean(profile.hksCerts?.length),
-      onClick: () => navi(issuedCertsPath(id)),
-    },
-    {
-      title: t('profile.details.download-inst'),
-      isVisible: Boolean(profile.instructions?.length),
-      onClick: () => void dlInstruction(id),
-    },
+    rowAction(t('action.details'), () => setSelectedProf(profile)),
+    rowAction(
+      t('profile.action.enroll'),
+      () => client.enroll('open', id).catch(pushError),
+      !profile.isForImport && isCertIssuanceSupported(Misc.isMac(), profile, profile.policy.allowedKeyStores),
+    ),
+    rowAction(
+      t('profile.action.view-issued-certs'),
+      () => navi(issuedCertsPath(id)),
+      Boolean(profile.hksCerts?.length),
+    ),
+    rowAction(
+      t('profile.details.download-inst'),
+      () => dlInstruction(id),
+      Boolean(profile.instructions?.length),
+    ),
   ];
 
   return (

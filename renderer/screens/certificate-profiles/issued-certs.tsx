@@ -9,7 +9,7 @@ import type { PageProps } from '../../foundation/routes';
 import { traced } from '../../foundation/traced';
 import { useLatest } from '../../foundation/use-latest';
 import { useScreenTools, useStart } from '../../foundation/use-screen-tools';
-import { HKWModal, HKWSpinner, HKWTable, TextButton } from '../../foundation/widgets';
+import { HKWModal, HKWSpinner, HKWTable, rowAction, TextButton } from '../../foundation/widgets';
 import { FreeTextFilter, type RowAction, type TableColumn, Tag, TagType } from '../../kit';
 import { type CertActions, findCertsWithoutEnd, getCertActions } from './cert-actions';
 import { IssuedCertDetails } from './issued-cert-details';
@@ -140,30 +140,30 @@ export default function IssuedCerts({ id: profileId }: PageProps) {
     const { profile } = loaded;
     const isSupported = isCertIssuanceSupported(Misc.isMac(), profile, profile.policy.allowedKeyStores);
     return [
-      { title: t('action.details'), isVisible: true, onClick: () => setSelectedCert(cert) },
-      {
-        title: t('profile.issued-certs.action.renew'),
-        isVisible: actions.isRenewable && isSupported,
-        onClick: () =>
-          void client
+      rowAction(t('action.details'), () => setSelectedCert(cert)),
+      rowAction(
+        t('profile.issued-certs.action.renew'),
+        () =>
+          client
             .renew('open', profile.id, '', cert.id)
             .catch((error) => pushError(`Error: ${Misc.getErrMsg(error)}`)),
-      },
-      {
-        title: t('profile.issued-certs.action.recover'),
-        isVisible: actions.isRecoverable && isSupported,
-        onClick: () => void client.recover('open', profile.id, '', cert.id).catch(pushGenericError),
-      },
-      {
-        title: t('profile.issued-certs.action.resume'),
-        isVisible: actions.isResumable,
-        onClick: () => void client.resume('open', profile.id, '', cert.id).catch(pushGenericError),
-      },
-      {
-        title: t('profile.details.download-inst'),
-        isVisible: Boolean(profile.instructions?.length),
-        onClick: () => void dlInstruction(profile.id),
-      },
+        actions.isRenewable && isSupported,
+      ),
+      rowAction(
+        t('profile.issued-certs.action.recover'),
+        () => client.recover('open', profile.id, '', cert.id).catch(pushGenericError),
+        actions.isRecoverable && isSupported,
+      ),
+      rowAction(
+        t('profile.issued-certs.action.resume'),
+        () => client.resume('open', profile.id, '', cert.id).catch(pushGenericError),
+        actions.isResumable,
+      ),
+      rowAction(
+        t('profile.details.download-inst'),
+        () => dlInstruction(profile.id),
+        Boolean(profile.instructions?.length),
+      ),
     ];
   };
 

@@ -1,5 +1,5 @@
-import { faCloud, faDesktop, faRepeat, type IconDefinition } from '@fortawesome/free-solid-svg-icons';
-import { lazy, Suspense, useContext, useState } from 'react';
+import { faCloud, faDesktop, faRepeat } from '@fortawesome/free-solid-svg-icons';
+import { useContext, useState } from 'react';
 import { ContextPath } from '../../../common/context-path';
 import { AppContext } from '../../foundation/app-context';
 import type { TokenDto } from '../../foundation/records/token-dto';
@@ -8,11 +8,18 @@ import { useKeptFocus } from '../../foundation/use-kept-focus';
 import { useScreenTools } from '../../foundation/use-screen-tools';
 import { HKWSpinner } from '../../foundation/widgets';
 import { Card, CardSizeTypes, HoverTooltip, Icon } from '../../kit';
+import { later } from '../../kit/later';
+import type { MemoryUsageProps } from './memory-usage';
 import { usbDrive } from './usb-drive';
 import './dashboard.css';
 
 /** Its charts take long to load, and most users have no such token. */
-const MemoryUsage = lazy(() => import('./memory-usage'));
+const MemoryUsage = later<MemoryUsageProps>(async () => (await import('./memory-usage')).default);
+
+const ICONS = new Map([
+  ['CloudHSM', faCloud],
+  ['Desktop', faDesktop],
+]);
 
 /** The start page: a card for each token, and how full the hardware tokens are. */
 export default function Dashboard() {
@@ -49,7 +56,7 @@ export default function Dashboard() {
           <div className="dashboard-cards">
             {tokens.map((token) => (
               <Card key={token.id} size={CardSizeTypes.SMALL} onClick={() => clickKeyStore(token)}>
-                <Icon icon={getIcon(token.icon)} size="2x" />
+                <Icon icon={ICONS.get(token.icon) ?? usbDrive} size="2x" />
                 <span>{token.tokenInfo.label}</span>
               </Card>
             ))}
@@ -61,23 +68,10 @@ export default function Dashboard() {
             </HoverTooltip>
           </div>
           {hardwareTokens.length > 0 && (
-            <Suspense>
-              <MemoryUsage key={tokens.map(({ id }) => id).join()} tokens={hardwareTokens} />
-            </Suspense>
+            <MemoryUsage key={tokens.map(({ id }) => id).join()} tokens={hardwareTokens} />
           )}
         </>
       )}
     </div>
   );
-}
-
-function getIcon(icon: string): IconDefinition {
-  switch (icon) {
-    case 'CloudHSM':
-      return faCloud;
-    case 'Desktop':
-      return faDesktop;
-    default:
-      return usbDrive;
-  }
 }

@@ -5,8 +5,12 @@ import type { TokenDto } from '../../foundation/records/token-dto';
 import { DropdownSelect } from '../../foundation/widgets';
 import { Card, CardSizeTypes, PieChart } from '../../kit';
 
+export interface MemoryUsageProps {
+  tokens: TokenDto[];
+}
+
 /** The memory of one hardware token as a chart; the user chooses among several. */
-export default function MemoryUsage({ tokens }: { tokens: TokenDto[] }) {
+export default function MemoryUsage({ tokens }: MemoryUsageProps) {
   const { t } = useTranslation();
   const [chosenId, setChosenId] = useState(tokens[0]?.id);
   const chosen = tokens.find(({ id }) => id === chosenId);

@@ -6,7 +6,7 @@ import { traced } from '../../foundation/traced';
 import { Trans } from '../../foundation/trans';
 import { useScreenTools } from '../../foundation/use-screen-tools';
 import { HKWModal, PasswordInput } from '../../foundation/widgets';
-import { Button, DatePicker, Select } from '../../kit';
+import { Button, DatePicker, Input, Select } from '../../kit';
 
 const SHORTEST_PASSWORD = 8;
 
@@ -97,15 +97,11 @@ export function ArchiveDialog({ onClose }: { onClose(): void }) {
               />
             ))}
           </fieldset>
-          <div className="kit-field">
-            <label htmlFor={`${id}-folder`}>{t('diagnostics.dl-report-path-desc')}</label>
-            <input
-              id={`${id}-folder`}
-              className="kit-input"
-              readOnly
-              value={t('diagnostics.dl-report-path')}
-            />
-          </div>
+          <Input
+            label={t('diagnostics.dl-report-path-desc')}
+            readOnly
+            value={t('diagnostics.dl-report-path')}
+          />
         </div>
       }
     />

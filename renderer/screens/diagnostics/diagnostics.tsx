@@ -96,11 +96,12 @@ export default function Diagnostics() {
 }
 
 function getDiagnosticDataItems(t: TFunction, data: DiagnosisInfo | undefined): Item[] {
+  const registration = data && REGISTRATION_TEXTS.get(data.hvlRegStatus);
   const rows = [
     ['os', data?.osName],
     ['os-build', data?.osBuildVersion],
     ['hvl.init-status', data?.hvlInitStatus],
-    ['hvl.reg-status', data && describeRegistration(t, data.hvlRegStatus)],
+    ['hvl.reg-status', registration ? t(`diagnostics.hvl.${registration}`) : data?.hvlRegStatus],
     ['cert-count', data?.tokenCertsCount],
   ] as const;
   return rows.map(([name, value = ''], index) => ({
@@ -110,16 +111,9 @@ function getDiagnosticDataItems(t: TFunction, data: DiagnosisInfo | undefined): 
   }));
 }
 
-function describeRegistration(t: TFunction, status: string): string {
-  switch (status) {
-    case TokenRegStatus.NOT_INSTALLED:
-      return t('diagnostics.hvl.reg-not-reg');
-    case TokenRegStatus.INSTALLED_LATEST:
-      return t('diagnostics.hvl.reg-latest');
-    case TokenRegStatus.INSTALLED_OUTDATED:
-    case TokenRegStatus.OUTDATED_REQ_CLEAN:
-      return t('diagnostics.hvl.reg-outdated');
-    default:
-      return status;
-  }
-}
+const REGISTRATION_TEXTS = new Map<string, string>([
+  [TokenRegStatus.NOT_INSTALLED, 'reg-not-reg'],
+  [TokenRegStatus.INSTALLED_LATEST, 'reg-latest'],
+  [TokenRegStatus.INSTALLED_OUTDATED, 'reg-outdated'],
+  [TokenRegStatus.OUTDATED_REQ_CLEAN, 'reg-outdated'],
+]);

@@ -18,7 +18,7 @@ import { useWindowEvent } from '../../kit/use-window-event';
 import { FieldRow } from './field-row';
 import { findFormErrors, getFormFields, isFilledIn } from './form-fields';
 import { IssueSuccess } from './issue-success';
-import { type OperationType, runOperation } from './operation';
+import type { OperationType } from './operation';
 import { ProgressSpinner } from './progress-spinner';
 import { useChosenToken } from './use-chosen-token';
 import { useTerms } from './use-terms';
@@ -94,16 +94,24 @@ export function EnrollForm({ type, profiles, allowedTokens, hksCert }: EnrollFor
     }),
   );
 
+  const runOperation = (tokenClient: IPCClient, tokenId: string) => {
+    const certId = hksCert?.id ?? '';
+    switch (type) {
+      case 'enroll':
+        return tokenClient.enroll('enroll', profile.id, tokenId, '', typed, terms.isAccepted);
+      case 'renew':
+        return tokenClient.renew('renew', profile.id, tokenId, certId, '', undefined, terms.isAccepted);
+      case 'recover':
+        return tokenClient.recover('recover', profile.id, tokenId, certId);
+      case 'resume':
+        return tokenClient.resume('resume', profile.id, tokenId, certId);
+    }
+  };
+
   const execute = async (selectedToken: TokenDto): Promise<void> => {
     try {
       const clientForToken = IPCClient.create(invokeFor(ipcInvoke, selectedToken));
-      const result = await runOperation(clientForToken, type, {
-        profileId: profile.id,
-        tokenId: selectedToken.id,
-        hksCertId: hksCert?.id ?? '',
-        typed,
-        tncAccepted: terms.isAccepted,
-      });
+      const result = await runOperation(clientForToken, selectedToken.id);
       if (result && isWaitingForApproval(result)) {
         setSent({ typed, tokenId: selectedToken.id });
         pushToast({ message: t('enroll.waits-for-approval') });

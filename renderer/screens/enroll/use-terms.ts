@@ -1,8 +1,8 @@
-import { useContext, useEffect, useEffectEvent, useState } from 'react';
+import { useContext, useEffect, useState } from 'react';
 import { AppContext } from '../../foundation/app-context';
 import { useIPCMessage } from '../../foundation/ipc-context';
 import type { CertProfile } from '../../foundation/records/cert-profile';
-import { useScreenTools } from '../../foundation/use-screen-tools';
+import { useScreenTools, useStart } from '../../foundation/use-screen-tools';
 
 export interface Terms {
   /** Also for a profile without terms. */
@@ -30,10 +30,7 @@ export function useTerms({ id, policy }: CertProfile): Terms {
       pushToast({ type: 'Error', message: error });
     }
   };
-  const showFirst = useEffectEvent(show);
-  useEffect(() => {
-    if (isRequired) void showFirst();
-  }, [isRequired]);
+  useStart(() => isRequired && show(), [isRequired]);
 
   useIPCMessage(({ from, parameter }) => {
     // Terms also come up for automatic enrollments, which are none of this form's business.

@@ -11,6 +11,7 @@ import {
   HKWModal,
   HKWSpinner,
   HKWTable,
+  rowAction,
   statusColumn,
   textColumn,
 } from '../../foundation/widgets';
@@ -76,17 +77,17 @@ export default function KeyStores() {
     const { status, removable, source } = keyStore;
     const canSwitch = !removable && source === 'config';
     return [
-      { title: t('keystore.details'), isVisible: true, onClick: () => setSelected(keyStore) },
-      {
-        title: t('keystore.enable'),
-        isVisible: canSwitch && status === 'INACTIVE',
-        onClick: () => void enableDisableKeyStore(keyStore, true),
-      },
-      {
-        title: t('keystore.disable'),
-        isVisible: canSwitch && status === 'ACTIVE',
-        onClick: () => void enableDisableKeyStore(keyStore, false),
-      },
+      rowAction(t('keystore.details'), () => setSelected(keyStore)),
+      rowAction(
+        t('keystore.enable'),
+        () => enableDisableKeyStore(keyStore, true),
+        canSwitch && status === 'INACTIVE',
+      ),
+      rowAction(
+        t('keystore.disable'),
+        () => enableDisableKeyStore(keyStore, false),
+        canSwitch && status === 'ACTIVE',
+      ),
     ];
   };
 

@@ -1,9 +1,9 @@
 import { useState } from 'react';
 import type { ScriptInfo } from '../../../common/cert-profile';
+import { instead } from '../../foundation/instead';
 import { Misc } from '../../foundation/misc';
 import type { CertDto } from '../../foundation/records/cert-dto';
 import { currentPlatform } from '../../foundation/scripts/post-action-runs';
-import { submitting } from '../../foundation/submitting';
 import { traced } from '../../foundation/traced';
 import { useScreenTools, useStart } from '../../foundation/use-screen-tools';
 import { useSingleRun } from '../../foundation/use-single-run';
@@ -59,7 +59,7 @@ export default function ScriptRunner() {
   const onClickRunScript = useSingleRun(runScript);
 
   return (
-    <form noValidate className="script-runner" onSubmit={submitting(onClickRunScript)}>
+    <form noValidate className="script-runner" onSubmit={instead(onClickRunScript)}>
       <h1>Script Runner</h1>
       <DropdownSelect
         label="Target certificate"

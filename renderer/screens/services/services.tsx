@@ -2,7 +2,14 @@ import { useState } from 'react';
 import type { ServiceRecord } from '../../../common/commands/program';
 import { Misc } from '../../foundation/misc';
 import { useScreenTools, useStart } from '../../foundation/use-screen-tools';
-import { HKWModal, HKWSpinner, HKWTable, statusColumn, textColumn } from '../../foundation/widgets';
+import {
+  HKWModal,
+  HKWSpinner,
+  HKWTable,
+  rowAction,
+  statusColumn,
+  textColumn,
+} from '../../foundation/widgets';
 import type { TableColumn } from '../../kit';
 import { describeRecord } from './describe-record';
 
@@ -44,9 +51,7 @@ export default function Services() {
         <HKWTable
           items={services}
           columns={columns}
-          getActions={(service) => [
-            { title: t('services.actions.details'), isVisible: true, onClick: () => setSelected(service) },
-          ]}
+          getActions={(service) => [rowAction(t('services.actions.details'), () => setSelected(service))]}
           saveDataName="Keyward-UserStorage-Service"
           defaultSort={{ columnKey: 'type', order: 'ascend' }}
         />

@@ -2,7 +2,7 @@ import { Radio, Tabs } from 'antd';
 import { useContext, useState } from 'react';
 import type { PartialConfiguration } from '../../../common/configuration';
 import { AppContext } from '../../foundation/app-context';
-import { submitting } from '../../foundation/submitting';
+import { instead } from '../../foundation/instead';
 import { traced } from '../../foundation/traced';
 import { useScreenTools, useStart } from '../../foundation/use-screen-tools';
 import { DropdownSelect } from '../../foundation/widgets';
@@ -78,7 +78,7 @@ export default function ConfigSettings() {
   const levels = stored?.logger.format.level === SILLY ? [...LOG_LEVELS, SILLY] : LOG_LEVELS;
   const describeLevel = (level: string) => t(`configsettings.log.levels.${level}`);
   const logTab = (
-    <Form className="log-form" onSubmit={submitting(handleSave)}>
+    <Form className="log-form" onSubmit={instead(handleSave)}>
       <DropdownSelect
         isVerticalDropdown
         label={t('configsettings.log.title')}

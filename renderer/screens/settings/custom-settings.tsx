@@ -1,5 +1,5 @@
 import { isValidPort, isValidServer, isValidURL } from '../../../common/validators';
-import { submitting } from '../../foundation/submitting';
+import { instead } from '../../foundation/instead';
 import { useScreenTools } from '../../foundation/use-screen-tools';
 import { RadioField } from '../../foundation/widgets';
 import { Form, Input, SubmitButton } from '../../kit';
@@ -46,7 +46,7 @@ export function CustomSettings(props: ProxyFormProps) {
 
   return (
     <>
-      <Form className="proxy-form" onSubmit={submitting(() => form.save(proxy))}>
+      <Form className="proxy-form" onSubmit={instead(() => form.save(proxy))}>
         <h2>{t('configsettings.proxy.custom.custom-proxy')}</h2>
         <div>
           <h3>{t('configsettings.proxy.custom.server-add')}</h3>

@@ -1,4 +1,4 @@
-import { submitting } from '../../foundation/submitting';
+import { instead } from '../../foundation/instead';
 import { useScreenTools } from '../../foundation/use-screen-tools';
 import { Form, SubmitButton } from '../../kit';
 import { ExportLink } from './export-link';
@@ -26,7 +26,7 @@ export function SystemSettings(props: ProxyFormProps) {
 
   return (
     <>
-      <Form className="proxy-form" onSubmit={submitting(handleSave)}>
+      <Form className="proxy-form" onSubmit={instead(handleSave)}>
         <h2>{t('configsettings.proxy.system.system-proxy')}</h2>
         <LoginFields form={form} help={t('configsettings.proxy.system.system-auth-helper')} />
         <SubmitButton disabled={!isEditable || !isValid || !isChanged}>{t('button.save')}</SubmitButton>

@@ -2,7 +2,7 @@ import { useContext, useRef, useState } from 'react';
 import { SystemType } from '../../../common/enums';
 import { SIGN_IN_HOST } from '../../../common/sign-in-host';
 import { AppContext } from '../../foundation/app-context';
-import { submitting } from '../../foundation/submitting';
+import { instead } from '../../foundation/instead';
 import type { Toast } from '../../foundation/toast-context';
 import { useScreenTools } from '../../foundation/use-screen-tools';
 import { Form, FormGroup, Input, SubmitButton } from '../../kit';
@@ -46,7 +46,7 @@ export default function SignIn() {
     <>
       <h1>{t('sign-in.title')}</h1>
       {preset?.description && <p>{preset.description}</p>}
-      <Form onSubmit={submitting(submit)}>
+      <Form onSubmit={instead(submit)}>
         <FormGroup>
           <Input
             name="host"

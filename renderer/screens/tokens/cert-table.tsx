@@ -3,17 +3,8 @@ import type { TFunction } from 'i18next';
 import { CertStatus } from '../../../common/enums';
 import { Misc } from '../../foundation/misc';
 import type { CertDto } from '../../foundation/records/cert-dto';
-import { CutText, HKWTable, type HKWTableProps } from '../../foundation/widgets';
-import {
-  DateRangeFilter,
-  FilterFn,
-  FreeTextFilter,
-  Icon,
-  SelectFilter,
-  type TableColumn,
-  type TableSort,
-  Tooltip,
-} from '../../kit';
+import { CutText, choiceColumn, HKWTable, type HKWTableProps, textColumn } from '../../foundation/widgets';
+import { DateRangeFilter, Icon, type TableColumn, type TableSort, Tooltip } from '../../kit';
 import './cert-table.css';
 
 /** A certificate as the table sorts and filters it. */
@@ -77,30 +68,16 @@ export function getDefaultTokenCertTableColumns(
     dateColumn('notBefore', t('cert.valid-from')),
     dateColumn('notAfter', t('cert.valid-to')),
     {
-      key: 'serial',
-      title: t('cert.serial-number'),
+      ...textColumn('serial', t('cert.serial-number')),
       flexWidth: widthWithRows(1.7),
-      sorter: true,
       hidden: true,
       hideTooltip: true,
-      renderFilter: () => <FreeTextFilter columnKey="serial" label={t('cert.serial-number')} />,
       render: ({ serial }) => <span className="wrapped-cell">{serial}</span>,
     },
     {
-      key: 'isCAStr',
-      title: t('cert.ca'),
+      ...choiceColumn('isCAStr', t('cert.ca'), { true: t('cert.true'), false: t('cert.false') }),
       flexWidth: 1,
-      sorter: true,
       hidden: true,
-      renderFilter: () => (
-        <SelectFilter
-          columnKey="isCAStr"
-          label={t('cert.ca')}
-          multi={false}
-          minSearchLength={1}
-          items={['true', 'false'].map((value) => ({ value, label: t(`cert.${value}`), func: FilterFn.eq }))}
-        />
-      ),
       render: ({ isCAStr }) => t(`cert.${isCAStr.toLowerCase()}`),
     },
   ];
@@ -128,14 +105,11 @@ export function CNCell({ cn, showExpired, expiredTooltip }: CNCellProps) {
   );
 }
 
-export interface CertTableProps<Row extends CertRow> {
+export interface CertTableProps<Row extends CertRow>
+  extends Omit<HKWTableProps<Row>, 'items' | 'saveDataName'> {
   certs?: readonly Row[];
-  columns: TableColumn<Row>[];
-  getActions?: HKWTableProps<Row>['getActions'];
   /** Under this name the user's choice of columns, filters and order is kept. */
   storageKey?: string;
-  defaultSort?: TableSort;
-  forceShowColumns?: readonly string[];
 }
 
 const AS_LOADED: TableSort = { columnKey: 'index', order: 'ascend' };

@@ -1,8 +1,8 @@
-import { useEffect, useEffectEvent, useState } from 'react';
+import { useState } from 'react';
 import { isPostQuantum } from '../../../common/key-family';
 import { Misc } from '../../foundation/misc';
 import type { CertDto } from '../../foundation/records/cert-dto';
-import { useScreenTools } from '../../foundation/use-screen-tools';
+import { useScreenTools, useStart } from '../../foundation/use-screen-tools';
 import { PageLevelBanner } from '../../kit';
 import { isPQCSupportedByOS } from './pqc-support';
 
@@ -13,17 +13,15 @@ export function PqcBanner({ certs }: { certs: CertDto[] }) {
   const [isSupported, setSupported] = useState(!isMac);
   const hasPqcCert = certs.some(({ keyType }) => isPostQuantum(keyType));
 
-  const askSystem = useEffectEvent(async () => {
+  useStart(async () => {
+    if (!hasPqcCert || isMac) return;
     try {
       const { osName, osBuildVersion } = await client.getDiagnosticsData();
       setSupported(isPQCSupportedByOS(osName, osBuildVersion));
     } catch (error) {
       console.error('Operating system unknown:', error);
     }
-  });
-  useEffect(() => {
-    if (hasPqcCert && !isMac) void askSystem();
-  }, [hasPqcCert, isMac]);
+  }, [hasPqcCert]);
 
   if (!hasPqcCert || isSupported) return null;
   return (

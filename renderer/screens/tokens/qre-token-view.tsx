@@ -10,7 +10,7 @@ import { componentSystem } from '../../foundation/registration/registration';
 import { SIGNING_GUIDE_LINK } from '../../foundation/settings';
 import { useScreenTools } from '../../foundation/use-screen-tools';
 import { useSingleRun } from '../../foundation/use-single-run';
-import { CertDetailsModal } from '../../foundation/widgets';
+import { CertDetailsModal, rowAction } from '../../foundation/widgets';
 import { Button, Icon, PageLevelBanner, type RowAction } from '../../kit';
 import { CertTable } from './cert-table';
 import {
@@ -52,16 +52,10 @@ export function QRETokenUX({ token, certTableRows, showDialog, reload }: TokenUX
   };
 
   const getActions = (row: CredentialRow): RowAction[] => [
-    {
-      title: t('action.details'),
-      isVisible: true,
-      onClick: () => showDialog((frame) => <CertDetailsModal {...frame} cert={row.cert} />),
-    },
-    {
-      title: t('action.unlock-credentials'),
-      isVisible: !isActive(row),
-      onClick: () => void unlockCredential(row.cert, tools),
-    },
+    rowAction(t('action.details'), () =>
+      showDialog((frame) => <CertDetailsModal {...frame} cert={row.cert} />),
+    ),
+    rowAction(t('action.unlock-credentials'), () => unlockCredential(row.cert, tools), !isActive(row)),
   ];
 
   return (

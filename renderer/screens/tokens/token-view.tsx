@@ -8,7 +8,7 @@ import type { TokenDto } from '../../foundation/records/token-dto';
 import type { RunEntry } from '../../foundation/scripts/post-action-runs';
 import { RunScripts } from '../../foundation/scripts/run-scripts';
 import { useScreenTools } from '../../foundation/use-screen-tools';
-import { CertDetailsModal, HKWModal } from '../../foundation/widgets';
+import { CertDetailsModal, HKWModal, rowAction } from '../../foundation/widgets';
 import { Icon, type RowAction, Tooltip } from '../../kit';
 import { type CertRow, CertTable, getDefaultTokenCertTableColumns } from './cert-table';
 import type { DrawDialog, ShowDialog } from './dialog-props';
@@ -163,11 +163,8 @@ function useCertActions({
   const { t } = useTranslation();
   const { dlInstruction } = useContext(AppContext);
   return ({ cert }) => {
-    const action = (title: string, draw: DrawDialog, isVisible = true) => ({
-      title: t(title),
-      isVisible,
-      onClick: () => showDialog(draw),
-    });
+    const action = (title: string, draw: DrawDialog, isVisible = true) =>
+      rowAction(t(title), () => showDialog(draw), isVisible);
     const { profileId } = cert;
     return [
       action('action.details', (frame) => <CertDetailsModal {...frame} cert={cert} />),
@@ -197,11 +194,11 @@ function useCertActions({
         ),
         failedScripts.has(cert.spkiHash),
       ),
-      {
-        title: t('profile.details.download-inst'),
-        isVisible: Boolean(profileId) && cert.hasInstruction,
-        onClick: () => void dlInstruction(profileId!),
-      },
+      rowAction(
+        t('profile.details.download-inst'),
+        () => dlInstruction(profileId!),
+        Boolean(profileId) && cert.hasInstruction,
+      ),
     ];
   };
 }

@@ -1,5 +1,4 @@
-import { useContext, useEffect, useEffectEvent, useState } from 'react';
-import { useTranslation } from 'react-i18next';
+import { useContext, useState } from 'react';
 import type { TokenRegStatus } from '../../../common/enums';
 import { IPCContext } from '../../foundation/ipc-context';
 import type { TokenDto } from '../../foundation/records/token-dto';
@@ -8,6 +7,7 @@ import {
   registrationTitle,
   requestStatus,
 } from '../../foundation/registration/registration';
+import { useScreenTools, useStart } from '../../foundation/use-screen-tools';
 import type { ShowDialog } from './dialog-props';
 import { RegProvTokenModal } from './dialogs/register';
 import type { MenuAction } from './quick-actions';
@@ -23,28 +23,25 @@ export interface Registration {
 /** How far a token is registered with the operating system, and the way to change that. */
 export function useRegistration(token: TokenDto, showDialog: ShowDialog): Registration {
   const { ipcInvoke } = useContext(IPCContext);
-  const { t } = useTranslation();
+  const { t } = useScreenTools();
   const [status, setStatus] = useState<TokenRegStatus>();
   const readStatus = async () => setStatus(await requestStatus(ipcInvoke, token.id));
-  const readFirst = useEffectEvent(readStatus);
-  useEffect(() => {
-    if (token.id) void readFirst();
-  }, [token]);
+  useStart(() => token.id && readStatus(), [token]);
 
   const step = status && REGISTRATION_STEPS[status];
-  const openDialog = () => {
-    if (!step) return;
-    showDialog(({ onClose, ...frame }) => {
-      const close = () => {
-        onClose();
-        void readStatus();
-      };
-      return <RegProvTokenModal {...frame} step={step} onClose={close} />;
-    });
-  };
   return {
     status,
     readStatus: () => void readStatus(),
-    entry: step && { label: t(registrationTitle(step)), onClick: openDialog },
+    entry: step && {
+      label: t(registrationTitle(step)),
+      onClick: () =>
+        showDialog(({ onClose, ...frame }) => {
+          const close = () => {
+            onClose();
+            void readStatus();
+          };
+          return <RegProvTokenModal {...frame} step={step} onClose={close} />;
+        }),
+    },
   };
 }

@@ -1,6 +1,6 @@
-import { useEffect, useEffectEvent, useState } from 'react';
+import { useState } from 'react';
 import { bridge } from '../../foundation/bridge';
-import { useScreenTools } from '../../foundation/use-screen-tools';
+import { useScreenTools, useStart } from '../../foundation/use-screen-tools';
 import { HKWSpinner } from '../../foundation/widgets';
 import { Accordion } from '../../kit';
 import './user.css';
@@ -10,16 +10,14 @@ export default function User() {
   const { t, pushToast } = useScreenTools();
   const [isLoading, setLoading] = useState(true);
 
-  const loadPolicy = useEffectEvent(async () => {
+  const loadPolicy = async () => {
     const reply = (await bridge.invoke('cert-profile', '')) as { error?: string } | undefined;
     const error = reply ? reply.error : 'Unknown Error';
     if (error) pushToast({ type: 'Error', message: t('user.profile-error', { error }) });
     setLoading(false);
-  });
-  useEffect(() => {
-    // The main process doesn't answer on this channel yet.
-    loadPolicy().catch(() => {});
-  }, []);
+  };
+  // The main process doesn't answer on this channel yet.
+  useStart(() => loadPolicy().catch(() => {}));
 
   if (isLoading) return <HKWSpinner />;
   const panel = { key: 'user', anchorId: 'user', headline: t('user.accordion'), view: <UserView /> };

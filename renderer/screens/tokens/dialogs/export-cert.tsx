@@ -2,7 +2,7 @@ import { Switch } from 'antd';
 import { useState } from 'react';
 import type { CertificateFileFormat } from '../../../../common/certificate';
 import { isPostQuantum } from '../../../../common/key-family';
-import { GLCK, PKCS12 } from '../../../foundation/download';
+import { GLCK, PKCS12, X509 } from '../../../foundation/download';
 import { Misc } from '../../../foundation/misc';
 import { PKIUtils } from '../../../foundation/pki-utils';
 import type { CertDto } from '../../../foundation/records/cert-dto';
@@ -13,7 +13,6 @@ import { CertName, HKWModal, PasswordField, RadioField, readPin } from '../../..
 import { Button, Select } from '../../../kit';
 import type { CertDialogProps } from '../dialog-props';
 import { findIssuers } from '../export/issuers';
-import { X509 } from '../export/x509';
 import { hasPrivateKey } from './certificate-file';
 import './dialogs.css';
 

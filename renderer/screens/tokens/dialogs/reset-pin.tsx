@@ -1,10 +1,10 @@
-import { useContext, useEffect, useEffectEvent, useState } from 'react';
+import { useContext, useState } from 'react';
 import { IPCMessage } from '../../../../common/ipc-message';
 import { AppContext, ContextType } from '../../../foundation/app-context';
 import { aboutToken, IPCContext } from '../../../foundation/ipc-context';
 import { Misc } from '../../../foundation/misc';
 import { traced } from '../../../foundation/traced';
-import { useScreenTools } from '../../../foundation/use-screen-tools';
+import { useScreenTools, useStart } from '../../../foundation/use-screen-tools';
 import {
   CopyToClipboard,
   DropdownSelect,
@@ -30,15 +30,13 @@ export function ResetPinModal({ token, onClose, reload }: TokenDialogProps) {
   const [failure, setFailure] = useState('');
   const isYubiKey = token.isYubiKey();
 
-  const askSupportedKeyAlgo = useEffectEvent(async (): Promise<string[]> => {
+  useStart(async () => {
+    if (!isYubiKey) return;
     const message = IPCMessage.create('Dashboard', { ...aboutToken(token.id), event: 'GetSupportedKeyAlgo' });
-    const { success, data } = await ipcInvoke(message);
-    return (success && data) || [];
-  });
-  useEffect(() => {
     // Without a choice the dialog can't be submitted, and says so.
-    if (isYubiKey) askSupportedKeyAlgo().then(setSupportedKeyAlgo, () => {});
-  }, [isYubiKey]);
+    const reply = await ipcInvoke(message).catch(() => undefined);
+    if (reply?.success && reply.data) setSupportedKeyAlgo(reply.data);
+  });
 
   const checkNewPin = (pin: string) => {
     const { minPinLen, maxPinLen } = token.tokenInfo;

@@ -7,19 +7,19 @@ import './token-info.css';
 
 /** The attribute names of these dialogs are those of PKCS#11 and stay English. */
 
-export function MechanismModal({ token, ...dialog }: TokenDialogProps) {
-  const rows = token.mechanism.map((mechanism) => [
-    mechanism.name,
-    mechanism.minKeySize,
-    mechanism.maxKeySize,
-    hex(mechanism.flags),
+export function MechanismModal(props: TokenDialogProps) {
+  const { mechanism } = props.token;
+  const rows = mechanism.map(({ name, minKeySize, maxKeySize, flags }) => [
+    name,
+    minKeySize,
+    maxKeySize,
+    hex(flags),
   ]);
   return (
     <InfoDialog
-      {...dialog}
-      token={token}
+      {...props}
       title="mech-title"
-      data={token.mechanism}
+      data={mechanism}
       head={['Name', 'Min', 'Max', 'Flag']}
       rows={rows}
       isLong
@@ -27,8 +27,8 @@ export function MechanismModal({ token, ...dialog }: TokenDialogProps) {
   );
 }
 
-export function ModuleInfoModal({ token, ...dialog }: TokenDialogProps) {
-  const { module } = token;
+export function ModuleInfoModal(props: TokenDialogProps) {
+  const { module } = props.token;
   const rows = module && [
     ['Manufacturer ID', module.manufacturerID],
     ['Description', module.libraryDescription],
@@ -37,11 +37,11 @@ export function ModuleInfoModal({ token, ...dialog }: TokenDialogProps) {
     ['Library path', module.lib.libPath],
     ['Flags', hex(module.flags)],
   ];
-  return <InfoDialog {...dialog} token={token} title="module-title" data={module} rows={rows} />;
+  return <InfoDialog {...props} title="module-title" data={module} rows={rows} />;
 }
 
-export function SlotInfoModal({ token, ...dialog }: TokenDialogProps) {
-  const { slotInfo } = token;
+export function SlotInfoModal(props: TokenDialogProps) {
+  const { slotInfo } = props.token;
   const rows = [
     ['Manufacturer ID', slotInfo.manufacturerID],
     ['Description', slotInfo.slotDescription],
@@ -49,11 +49,11 @@ export function SlotInfoModal({ token, ...dialog }: TokenDialogProps) {
     ['Firmware version', version(slotInfo.firmwareVersion)],
     ['Flags', hex(slotInfo.flags)],
   ];
-  return <InfoDialog {...dialog} token={token} title="slot-title" data={slotInfo} rows={rows} />;
+  return <InfoDialog {...props} title="slot-title" data={slotInfo} rows={rows} />;
 }
 
-export function TokenInfoModal({ token, ...dialog }: TokenDialogProps) {
-  const info = token.tokenInfo;
+export function TokenInfoModal(props: TokenDialogProps) {
+  const info = props.token.tokenInfo;
   const sessions = `[${info.sessionCount},${info.maxSessionCount}]`;
   const writeSessions = `RW[${info.rwSessionCount},${info.maxRwSessionCount}]`;
   const rows: [string, ReactNode][] = [
@@ -75,7 +75,7 @@ export function TokenInfoModal({ token, ...dialog }: TokenDialogProps) {
     ],
     ['Flags', hex(info.flags)],
   ];
-  return <InfoDialog {...dialog} token={token} title="info-title" data={info} rows={rows} />;
+  return <InfoDialog {...props} title="info-title" data={info} rows={rows} />;
 }
 
 const version = ({ major, minor }: VersionRecord) => `${major}.${minor}`;
