@@ -4,6 +4,7 @@ import type {
   KeyStoreSetting,
   ProxySettings,
   ServiceConfig,
+  ServiceSetting,
 } from '../../../common/configuration';
 import { KeyStoreIds } from '../../../common/enums';
 import { UPDATE_SERVER } from '../build-settings';
@@ -13,42 +14,46 @@ import { LOG_DIR } from '../context-utils';
 
 export const APPMODE = 'DEFAULT';
 
+export const service = (
+  index: number,
+  name: string,
+  setting: ServiceSetting = { authenticate: false },
+  enable = true,
+): ServiceConfig => ({ index, name, enable, setting: { ...setting } });
+
 const tokenService = { authenticate: true, ignore: [], removable: true };
+const apiService = { authenticate: true, host: 'localhost', port: 8900, protocol: 'http' };
 const updateJob = { name: 'AutoUpdate', msInterval: 86_400_000 };
 
 /** The default services, from which a missing one is repaired. */
 export const template: { services: ServiceConfig[] } = {
   services: [
-    { index: 1, name: 'LogMgmtService', enable: true, setting: { authenticate: false } },
-    { index: 2, name: 'TokenMgmtService', enable: true, setting: { ...tokenService } },
-    { index: 3, name: 'KeyMgmtService', enable: true, setting: { ...tokenService } },
-    {
-      index: 4,
-      name: 'CertMgmtService',
-      enable: true,
-      setting: { ...tokenService, notifyAfterEnrollRenewRetryCount: 5 },
-    },
-    {
-      index: 5,
-      name: 'APIService',
-      enable: true,
-      setting: { authenticate: true, host: 'localhost', port: 8900, protocol: 'http' },
-    },
-    { index: 6, name: 'ProfMgmtService', enable: true, setting: { authenticate: false } },
-    { index: 7, name: 'DiagnosisService', enable: true, setting: { authenticate: false } },
-    {
-      index: 8,
-      name: 'PostScriptService',
-      enable: true,
-      setting: { authenticate: false, msTimeout: 30_000 },
-    },
-    { index: 9, name: 'AuthMgmtService', enable: true, setting: { authenticate: false } },
-    { index: 10, name: 'UpdateService', enable: true, setting: { authenticate: false }, job: updateJob },
-    { index: 11, name: 'WorkFlowService', enable: false, setting: { authenticate: false } },
-    { index: 12, name: 'JobMgmtService', enable: true, setting: { authenticate: false } },
-    { index: 13, name: 'LocalInfoService', enable: true, setting: { authenticate: false } },
+    service(1, 'LogMgmtService'),
+    service(2, 'TokenMgmtService', tokenService),
+    service(3, 'KeyMgmtService', tokenService),
+    service(4, 'CertMgmtService', { ...tokenService, notifyAfterEnrollRenewRetryCount: 5 }),
+    service(5, 'APIService', apiService),
+    service(6, 'ProfMgmtService'),
+    service(7, 'DiagnosisService'),
+    service(8, 'PostScriptService', { authenticate: false, msTimeout: 30_000 }),
+    service(9, 'AuthMgmtService'),
+    { ...service(10, 'UpdateService'), job: updateJob },
+    service(11, 'WorkFlowService', undefined, false),
+    service(12, 'JobMgmtService'),
+    service(13, 'LocalInfoService'),
   ],
 };
+
+type OwnMember = 'id' | 'name' | 'icon' | 'type' | 'path' | 'driver';
+
+/** An entry says only what differs. */
+const keyStore = (entry: Partial<KeyStoreSetting> & Pick<KeyStoreSetting, OwnMember>): KeyStoreSetting => ({
+  enable: true,
+  removable: false,
+  readWrite: true,
+  friendlyName: entry.name,
+  ...entry,
+});
 
 /** The configuration of the first version. */
 export const templateV1_0_0 = {
@@ -60,116 +65,92 @@ export const templateV1_0_0 = {
     updateServer: UPDATE_SERVER,
   },
   services: [
-    { index: 1, name: 'LogMgmtService', enable: true, setting: { authenticate: false } },
-    { index: 2, name: 'TokenMgmtService', enable: true, setting: { ...tokenService } },
-    { index: 3, name: 'KeyMgmtService', enable: true, setting: { ...tokenService } },
-    { index: 4, name: 'CertMgmtService', enable: true, setting: { ...tokenService } },
-    {
-      index: 5,
-      name: 'APIService',
-      enable: true,
-      setting: { authenticate: true, host: 'localhost', port: 8900, protocol: 'http' },
-    },
-    { index: 6, name: 'ProfMgmtService', enable: true, setting: { authenticate: false } },
-    { index: 7, name: 'DiagnosisService', enable: false, setting: { authenticate: false } },
-    { index: 8, name: 'WorkFlowService', enable: false, setting: { authenticate: false } },
-    { index: 9, name: 'AuthMgmtService', enable: false, setting: { authenticate: false } },
-    { index: 10, name: 'UpdateService', enable: true, setting: { authenticate: false }, job: updateJob },
+    service(1, 'LogMgmtService'),
+    service(2, 'TokenMgmtService', tokenService),
+    service(3, 'KeyMgmtService', tokenService),
+    service(4, 'CertMgmtService', tokenService),
+    service(5, 'APIService', apiService),
+    service(6, 'ProfMgmtService'),
+    service(7, 'DiagnosisService', undefined, false),
+    service(8, 'WorkFlowService', undefined, false),
+    service(9, 'AuthMgmtService', undefined, false),
+    { ...service(10, 'UpdateService'), job: updateJob },
   ],
   keystores: [
-    {
+    keyStore({
       id: KeyStoreIds.MACOS,
-      enable: true,
       icon: 'Desktop',
       type: 'Platform',
-      removable: false,
       friendlyName: 'My Computer',
       name: 'MacOS Keychain',
       path: 'mycomputer',
-      readWrite: true,
       driver: { osx: '../Resources/libs/libpvpkcs11.dylib' },
-    },
-    {
+    }),
+    keyStore({
       id: KeyStoreIds.WINOS,
-      enable: true,
       icon: 'Desktop',
       type: 'Platform',
-      removable: false,
       friendlyName: 'My Computer',
       name: 'Windows Provider',
       path: 'mycomputer',
-      readWrite: true,
       driver: { win: '.\\resources\\libs\\pvpkcs11.dll' },
-    },
-    {
+    }),
+    keyStore({
       id: 'SOFTHSM',
-      enable: true,
       icon: 'SoftHSM',
       type: 'SWToken',
-      removable: false,
-      friendlyName: 'SoftHSM v2.0',
       name: 'SoftHSM v2.0',
       path: 'softhsm',
-      readWrite: true,
       driver: { osx: './libs/libsofthsm2.so', tmp: '/usr/local/lib/softhsm/libsofthsm2.so' },
-    },
-    {
+    }),
+    keyStore({
       id: KeyStoreIds.ETOKEN,
-      enable: true,
       icon: 'HardHSM',
       type: 'HWToken',
       removable: true,
-      friendlyName: 'Gemalto eToken',
       name: 'Gemalto eToken',
       path: 'etoken',
-      readWrite: true,
       driver: {
         win: 'C:\\Windows\\System32\\eTPKCS11.dll',
         osx: '/usr/local/lib/libeTPkcs11.dylib',
         lin: '/usr/lib64/libeTPkcs11.so',
       },
-    },
-    {
+    }),
+    keyStore({
       id: KeyStoreIds.YUBIKEY,
-      enable: true,
       icon: 'HardHSM',
       type: 'HWToken',
       removable: true,
       friendlyName: 'Yubico Yubikey',
       name: 'YubiKey',
       path: 'yubikey',
-      readWrite: true,
       driver: {
         win: 'C:\\Program Files\\Yubico\\Yubico PIV Tool\\bin\\libykcs11.dll',
         osx: '/usr/local/lib/libykcs11.dylib',
         lin: '/usr/local/lib/libykcs11.so',
       },
-    },
-    {
+    }),
+    keyStore({
       id: 'PLN',
       enable: false,
       icon: 'CloudHSM',
       type: 'SWToken',
       removable: true,
-      friendlyName: 'Halvern PLN',
       name: 'Halvern PLN',
       path: 'pln',
-      readWrite: true,
       driver: { osx: './libs/anvpkcs11.dylib' },
-    },
-    {
+    }),
+    keyStore({
       id: 'HVKC',
       enable: false,
       icon: 'Desktop',
       type: 'HWToken',
       removable: true,
-      friendlyName: 'Halvern KeyChain',
       name: 'Halvern KeyChain',
       path: 'hvkeychain',
-      readWrite: true,
       slot: 0,
       driver: { osx: './libs/keychain-pkcs11.dylib' },
-    },
+    }),
   ],
   logger: {
     format: { level: 'debug', timestamp: 'YYYY-MM-DD HH:mm:ss.SSS' },
@@ -197,52 +178,43 @@ export const templateV1_0_0 = {
   ],
 };
 
-export const softwareKeyStore: KeyStoreSetting = {
+export const softwareKeyStore = keyStore({
   id: KeyStoreIds.HVSWKS,
-  enable: true,
   icon: 'SoftHSM',
   type: 'SWToken',
-  removable: false,
-  friendlyName: 'Halvern Vaultline',
   name: 'Halvern Vaultline',
   path: 'hvswkeystore',
-  readWrite: true,
   driver: {
     osx: '../Resources/libs/hvswkeystore.dylib',
     win: '.\\resources\\libs\\hvswkeystore.dll',
   },
-};
+});
 
-export const cloudKeyStore: KeyStoreSetting = {
+export const cloudKeyStore = keyStore({
   id: KeyStoreIds.ANV,
   enable: false,
   icon: 'CloudHSM',
   type: 'SWToken',
   removable: true,
-  friendlyName: 'Halvern ANV',
   name: 'Halvern ANV',
   path: 'anv',
-  readWrite: true,
   loginSessionValidity: 300,
   driver: { osx: '../Resources/libs/anvpkcs11.dylib', win: '.\\resources\\libs\\anvpkcs11.dll' },
-};
+});
 
-export const desktopSigner: KeyStoreSetting = {
+export const desktopSigner = keyStore({
   id: KeyStoreIds.PWK,
   enable: false,
   icon: 'CloudHSM',
   type: 'SWToken',
-  removable: false,
-  friendlyName: 'Penwick Desktop Signer',
   name: 'Penwick Desktop Signer',
   path: 'pwk',
-  readWrite: true,
   loginSessionValidity: 0,
   driver: {
     osx: '../Resources/libs/qre-pkcs11/lib/qre-pkcs11.dylib',
     win: '.\\resources\\libs\\qre-pkcs11\\lib\\qre-pkcs11.dll',
   },
-};
+});
 
 export const caches: CacheConfig[] = [
   { name: 'postscripts', ttlSec: 1_209_600 },

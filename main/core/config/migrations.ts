@@ -47,12 +47,7 @@ export const ConfigMigrations: Record<string, Migration<Configuration>> = {
     for (const service of services) {
       if (service.name === 'AuthMgmtService' || service.name === 'DiagnosisService') service.enable = true;
     }
-    addMissing(services, {
-      index: 12,
-      name: 'JobMgmtService',
-      enable: true,
-      setting: { authenticate: false },
-    });
+    addMissing(services, defaults.service(12, 'JobMgmtService'));
     config.caches = structuredClone(defaults.caches);
     config.jobs = structuredClone(defaults.jobs);
     config.logger = { ...config.logger, format: { ...config.logger?.format, level: 'info' } };
@@ -97,12 +92,7 @@ export const ConfigMigrations: Record<string, Migration<Configuration>> = {
   },
 
   '1.2.8': (config) => {
-    addMissing(config.services, {
-      index: 13,
-      name: 'LocalInfoService',
-      enable: true,
-      setting: { authenticate: false },
-    });
+    addMissing(config.services, defaults.service(13, 'LocalInfoService'));
     addMissing(config.caches, { name: 'crlCache', ttlSec: 604_800 });
     console.log('ConfigMigration for V1.2.8: END');
   },
