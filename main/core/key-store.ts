@@ -62,25 +62,18 @@ export class KeyStore implements KeyStoreRecord {
 
   /** Throws for an entry without `driver`. */
   set(entry: KeyStoreSetting): void {
-    this.id = entry.id;
-    this.name = entry.name;
-    this.icon = entry.icon;
-    this.type = entry.type;
-    this.friendlyName = entry.friendlyName;
-    this.path = entry.path;
-    this.enable = entry.enable;
+    const { id, name, icon, type, friendlyName, path, enable, removable, readWrite } = entry;
+    Object.assign(this, { id, name, icon, type, friendlyName, path, enable, removable, readWrite });
     this.available = entry.available ?? false;
     this.slot = entry.slot ?? 0;
-    this.removable = entry.removable;
-    this.readWrite = entry.readWrite;
     this.pin = entry.pin ?? '';
     this.loginSessionValidity = entry.loginSessionValidity ?? 0;
     this.source = entry.source ?? '';
     this.status = 'INACTIVE';
-    this.keyStoreId = entry.id;
-    this.keyStoreFriendlyName = entry.friendlyName;
-    this.keyStoreType = entry.type;
-    this.keyStorePath = entry.path;
+    this.keyStoreId = id;
+    this.keyStoreFriendlyName = friendlyName;
+    this.keyStoreType = type;
+    this.keyStorePath = path;
     this.library = libraryOf(entry);
     Logger.getLogger('KeyStore').debug(`set(): KeyStore: ${this.name} library: ${this.library}`);
   }
