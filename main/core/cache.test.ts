@@ -166,6 +166,14 @@ describe('a cache file', () => {
     expect(new BaseCache('soon').getAll()).toMatchObject([{ n: 2 }, long]);
   });
 
+  it('lets others have their turn also within one long record', async () => {
+    const cache = new BaseCache('long');
+    cache.set('a', { text: 'x'.repeat(20_000_000) });
+    const looks = vi.spyOn(performance, 'now');
+    await cache.saveSoon();
+    expect(looks.mock.calls.length).toBeGreaterThan(20);
+  });
+
   it('that cannot be written leaves the items in memory', () => {
     writeFileSync(folder, 'in the way');
     const cache = new BaseCache('blocked');

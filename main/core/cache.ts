@@ -13,8 +13,8 @@ const log = Logger.getLogger('BaseCache');
 
 const CIPHER = 'aes-256-cbc';
 const IV_LENGTH = 16;
-/** Some records are as long as many others together. */
-const PART_LENGTH = 1024 * 1024;
+/** Some records are as long as many others together. In base64, parts join only after every third byte. */
+const PART_LENGTH = 3 * 256 * 1024;
 
 /** As it stands in the file. */
 interface StoredItem {
@@ -182,12 +182,7 @@ export class BaseCache<T extends object = Record<string, unknown>> {
     const iv = randomBytes(IV_LENGTH);
     const cipher = createCipheriv(CIPHER, this.key(), iv);
     yield `${iv.toString('base64')}|`;
-    for (const text of texts) {
-      const bytes = Buffer.from(text);
-      for (let start = 0; start < bytes.length; start += PART_LENGTH) {
-        yield cipher.update(bytes.subarray(start, start + PART_LENGTH), undefined, 'base64');
-      }
-    }
+    for (const text of texts) yield cipher.update(text, 'utf8', 'base64');
     yield cipher.final('base64');
   }
 
@@ -303,8 +298,14 @@ const dateOf = ({ date, since = date }: Pick<StoredItem, 'date' | 'since'>) => s
 function* toJson(items: ReadonlyMap<string, CachedItem<unknown>>): Generator<string> {
   let mark = '{';
   for (const { id, json, date, since } of [...items.values()]) {
-    const item: StoredItem = { id, data: Buffer.from(json).toString('base64'), date, since };
-    yield `${mark}${JSON.stringify(id)}:${JSON.stringify(item)}`;
+    const data = Buffer.from(json);
+    const key = JSON.stringify(id);
+    let text = `${mark}${key}:{"id":${key},"data":"`;
+    for (let start = 0; start < data.length; start += PART_LENGTH) {
+      yield text + data.toString('base64', start, start + PART_LENGTH);
+      text = '';
+    }
+    yield `${text}",${JSON.stringify({ date, since }).slice(1)}`;
     mark = ',';
   }
   yield mark === '{' ? '{}' : '}';
