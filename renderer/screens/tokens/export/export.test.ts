@@ -64,6 +64,9 @@ describe('the issuers of a certificate', () => {
     const renewed = withKeys(cert('Office', 'Root'), '0ff2', 'cafe');
     expect(findIssuers(user, [former, expired, renewed, root])).toEqual([renewed, root]);
     expect(findIssuers(user, [former, expired, root])).toEqual([expired, root]);
+    // Some authorities don't name their keys.
+    user.extensions = [];
+    expect(findIssuers(user, [expired, renewed, root])).toEqual([renewed, root]);
   });
 
   it.each([

@@ -26,7 +26,7 @@ function findSigner(cert: CertDto, authorities: readonly CertDto[]): CertDto | u
   const key = extension<{ keyIdentifier?: string }>(cert, 'AuthorityKeyIdentifier')?.keyIdentifier;
   // Behind the tag and the length of the OCTET STRING.
   const keyOf = (ca: CertDto) => extension(ca, 'SubjectKeyIdentifier')?.hexValue.slice(4);
-  const signers = authorities.filter((ca) => key && keyOf(ca) === key);
+  const signers = authorities.filter((ca) => !key || keyOf(ca) === key);
   return signers.find(({ status }) => status === CertStatus.VALID) ?? signers[0];
 }
 
