@@ -103,6 +103,11 @@ describe('A copy in the Windows store', () => {
     },
     { name: 'nothing', output: () => list(BASE) + FAILED, isLinked: false },
     {
+      name: 'nothing, told in German,',
+      output: () => list(BASE) + FAILED.replace(/ ÉCHEC .* : /, '-Befehl ist fehlgeschlagen: '),
+      isLinked: false,
+    },
+    {
       name: 'nothing, told without a code,',
       output: () => list(BASE) + tellFailure('en', REPAIR, '', 'The parameter is incorrect.'),
       isLinked: false,

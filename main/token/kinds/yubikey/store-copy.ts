@@ -60,7 +60,7 @@ function runCertutil(args: readonly string[], timeout?: number): Promise<CmdResp
 /** The words of certutil are in the language of Windows. Numbers and names are the same in all. */
 function isLinked({ success, error, stdout }: CmdResponse, { serial }: Certificate): boolean {
   if (!success || error !== '') return false;
-  const isFailure = /^CertUtil: -repairstore .*(0x[0-9a-f]{8}|FAILED)/im.test(stdout);
+  const isFailure = /^CertUtil: .*(0x[0-9a-f]{8}|FAILED)/im.test(stdout);
   // The command also fails over a link that is there already.
   if (isFailure && !CRYPT_E_EXISTS.test(stdout)) return false;
   const lines = stdout.split(/\r?\n/);
