@@ -1,23 +1,18 @@
 import { CKR } from '../../platform/cryptoki/constants';
+import { wrapPoint } from '../../platform/cryptoki/template';
 import { Refusal } from './refusal';
 
-export interface Curve {
-  /** Its name in a JSON web key, and the one OpenSSL knows. */
-  crv: 'P-256' | 'P-384' | 'P-521' | 'secp256k1';
-  opensslName: string;
-  coordinateSize: number;
+const curve = (
+  /** Its name in a JSON web key. */
+  crv: 'P-256' | 'P-384' | 'P-521' | 'secp256k1',
+  opensslName: string,
+  coordinateSize: number,
   /** CKA_EC_PARAMS: the DER object identifier. */
-  params: Buffer;
-}
+  params: string,
+) => ({ crv, opensslName, coordinateSize, params: Buffer.from(params, 'hex') });
+export type Curve = ReturnType<typeof curve>;
 
-const curve = (crv: Curve['crv'], opensslName: string, coordinateSize: number, params: string): Curve => ({
-  crv,
-  opensslName,
-  coordinateSize,
-  params: Buffer.from(params, 'hex'),
-});
-
-const curves: readonly Curve[] = [
+const curves = [
   curve('P-256', 'prime256v1', 32, '06082a8648ce3d030107'),
   curve('P-384', 'secp384r1', 48, '06052b81040022'),
   curve('P-521', 'secp521r1', 66, '06052b81040023'),
@@ -31,12 +26,6 @@ export function findCurve(wanted: Buffer | string | undefined): Curve {
   );
   if (!found) throw new Refusal(CKR.CURVE_NOT_SUPPORTED);
   return found;
-}
-
-/** CKA_EC_POINT: the uncompressed point in a DER OCTET STRING. */
-export function wrapPoint(point: Uint8Array): Buffer {
-  const { length } = point;
-  return Buffer.concat([Buffer.from(length < 0x80 ? [4, length] : [4, 0x81, length]), point]);
 }
 
 /** The uncompressed point. Callers hand it over with or without its OCTET STRING. */

@@ -7,9 +7,10 @@ import {
   MechanismEnum as M,
   MechanismFlag,
 } from '../../platform/cryptoki/constants';
+import { wrapPoint } from '../../platform/cryptoki/template';
 import { type MechanismRecord, MechParams } from '../../platform/cryptoki/types';
 import { type Attributes, numberOf, required, ulong } from './attributes';
-import { findCurve, unwrapPoint, wrapPoint } from './curves';
+import { findCurve, unwrapPoint } from './curves';
 import { toPrivateKey, toPublicKey } from './key-objects';
 import { assertMechanism, mechanismInfo, needParameter } from './mechanisms';
 import { findParameterSet } from './post-quantum';

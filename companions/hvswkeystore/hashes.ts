@@ -1,17 +1,5 @@
 import { MechanismEnum as M, RsaMgf } from '../../platform/cryptoki/constants';
 
-/** A hash and the mechanisms that carry it in their name. */
-export interface Hash {
-  name: string;
-  size: number;
-  digest: M;
-  hmac: M;
-  pkcs1: M;
-  pss: M;
-  ecdsa: M;
-  mgf: RsaMgf;
-}
-
 /** The size of each hash, by its name within the names of mechanisms. */
 const SIZES = {
   SHA1: 20,
@@ -25,7 +13,8 @@ const SIZES = {
   SHA3_512: 64,
 };
 
-export const hashes: readonly Hash[] = (Object.keys(SIZES) as (keyof typeof SIZES)[]).map((hash) => {
+/** Each with the mechanisms that carry it in their name. */
+export const hashes = (Object.keys(SIZES) as (keyof typeof SIZES)[]).map((hash) => {
   const digest = hash === 'SHA1' ? 'SHA_1' : hash;
   return {
     name: hash.toLowerCase().replace('_', '-'),
@@ -38,3 +27,5 @@ export const hashes: readonly Hash[] = (Object.keys(SIZES) as (keyof typeof SIZE
     mgf: RsaMgf[`MGF1_${hash}` as const],
   };
 });
+
+export type Hash = (typeof hashes)[number];

@@ -1,7 +1,8 @@
 import { createECDH, createPublicKey } from 'node:crypto';
 import { CKA, CKR, KeyType, ObjectClass } from '../../platform/cryptoki/constants';
+import { wrapPoint } from '../../platform/cryptoki/template';
 import { type Attributes, numberOf, RSA_PUBLIC_PARTS, RSA_SECRET_PARTS, required, ulong } from './attributes';
-import { findCurve, unwrapPoint, wrapPoint } from './curves';
+import { findCurve, unwrapPoint } from './curves';
 import { toPrivateKey, toPublicKey } from './key-objects';
 import { findParameterSet } from './post-quantum';
 import { encodePublicKeyInfo } from './private-key-info';

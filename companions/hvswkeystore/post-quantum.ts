@@ -41,20 +41,16 @@ export function findParameterSet(keyType: number, number: number | undefined): P
   return set;
 }
 
-interface PreHash {
-  /** The mechanism that names the hash in a parameter. */
-  digest: M;
-  mlDsa: M;
-  slhDsa: M;
-  name: string;
-  outputLength: number | undefined;
-  /** Last arc of the hash's identifier below 2.16.840.1.101.3.4.2. */
-  arc: number;
-}
-
 type HashName<Name = keyof typeof M> = Name extends `HASH_ML_DSA_${infer Hash}` ? Hash : never;
 
-const preHash = (hash: HashName, digest: M, arc: number, outputLength?: number): PreHash => ({
+const preHash = (
+  hash: HashName,
+  /** The mechanism that names the hash in a parameter. */
+  digest: M,
+  /** Last arc of the hash's identifier below 2.16.840.1.101.3.4.2. */
+  arc: number,
+  outputLength?: number,
+) => ({
   digest,
   mlDsa: M[`HASH_ML_DSA_${hash}`],
   slhDsa: M[`HASH_SLH_DSA_${hash}`],
@@ -62,8 +58,9 @@ const preHash = (hash: HashName, digest: M, arc: number, outputLength?: number):
   outputLength,
   arc,
 });
+type PreHash = ReturnType<typeof preHash>;
 
-const preHashes: readonly PreHash[] = [
+const preHashes = [
   preHash('SHA224', M.SHA224, 4),
   preHash('SHA256', M.SHA256, 1),
   preHash('SHA384', M.SHA384, 2),

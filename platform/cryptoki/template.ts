@@ -75,7 +75,8 @@ export function parseValue<N extends AttributeName>(name: N, bytes: Buffer): Att
     boolean: () => bytes.some((byte) => byte !== 0),
     text: () => bytes.toString('utf8'),
     bytes: () => bytes,
-    point: () => wrapPoint(bytes),
+    // Some tokens leave out the OCTET STRING.
+    point: () => (BARE_POINT_BYTES.includes(bytes.length) ? wrapPoint(bytes) : bytes),
     date: () => parseDate(bytes.toString('latin1')),
   };
   return parsers[attribute[name].kind]() as AttributeValue<N>;
@@ -84,11 +85,10 @@ export function parseValue<N extends AttributeName>(name: N, bytes: Buffer): Att
 /** On P-256, P-384 and P-521. Both forms begin with the same byte, but none is as long as one of the other. */
 const BARE_POINT_BYTES = [65, 97, 133];
 
-/** Some tokens leave out the OCTET STRING around a point. */
-function wrapPoint(bytes: Buffer): Buffer {
-  const { length } = bytes;
-  if (!BARE_POINT_BYTES.includes(length)) return bytes;
-  return Buffer.concat([Buffer.from(length < 0x80 ? [4, length] : [4, 0x81, length]), bytes]);
+/** CKA_EC_POINT: the uncompressed point in a DER OCTET STRING. */
+export function wrapPoint(point: Uint8Array): Buffer {
+  const { length } = point;
+  return Buffer.concat([Buffer.from(length < 0x80 ? [4, length] : [4, 0x81, length]), point]);
 }
 
 /** The attributes as a library with CK_ULONGs of this size takes them. */
