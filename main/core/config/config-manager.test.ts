@@ -163,12 +163,15 @@ describe('the files', () => {
 
   it('serve although sections are missing in them, and store a change', () => {
     open().close();
-    const { keystores: _, ...content } = stored();
+    const { keystores: _, services: _services, ...content } = stored();
     const { job: _job, hvTlsClient: _client, ...setting } = content.setting;
-    write('config', JSON.stringify({ ...content, logger: null, setting }));
+    write('config', JSON.stringify({ ...content, logger: null, caches: null, setting }));
     const manager = open();
     const config = manager.getConfig();
-    expect(config).toMatchObject({ logger: {}, keystores: [], setting: { job: {}, hvTlsClient: {} } });
+    const sections = { logger: { format: {} }, keystores: [], setting: { job: {}, hvTlsClient: {} } };
+    expect(config).toMatchObject(sections);
+    expect(manager.getServiceConfig('JobMgmtService').enable).toBe(true);
+    expect(manager.getCacheTtlSec('postscripts')).toBeUndefined();
     const added = { id: 'NEW', enable: true } as KeyStoreSetting;
     manager.update({ keystores: [added] });
     expect(stored().keystores).toEqual([added]);

@@ -155,7 +155,7 @@ export class ConfigManager {
   /** How long a cache file of that name serves; nothing when the settings don't say. */
   getCacheTtlSec(name: string): number | undefined {
     const { caches } = this.getConfig();
-    if (caches === undefined) {
+    if ((caches ?? undefined) === undefined) {
       this.log.debug("getCacheTtlSec():'caches' section not found in config");
       return undefined;
     }

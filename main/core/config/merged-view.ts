@@ -32,6 +32,8 @@ export function mergedView(config: Configuration, overlay: Overlay): Configurati
 /** Whoever edits the file by hand leaves sections out. */
 export function addSections(config: Configuration): void {
   config.logger ??= {} as Configuration['logger'];
+  config.logger.format ??= {} as Configuration['logger']['format'];
+  config.services ??= [];
   config.keystores ??= [];
   config.setting ??= {} as Configuration['setting'];
   config.setting.hvTlsClient ??= {};
