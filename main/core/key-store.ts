@@ -2,29 +2,21 @@ import { join } from 'node:path';
 import type { KeyStoreSetting } from '../../common/configuration';
 import { KeyStoreIds } from '../../common/enums';
 import type { KeyStoreRecord } from '../../common/key-store';
-import { appPaths, platform } from '../../platform/host';
+import { appPaths, type Platform, platform } from '../../platform/host';
 import { developmentLibraryFolder } from './library-paths';
 import { Logger } from './logger';
 
 const DRIVER_KEY = { win: 'win', mac: 'osx', lin: 'lin' } as const;
 
-/** The libraries that a source checkout brings along, by platform. */
-const DEVELOPMENT_LIBRARIES = {
-  mac: {
-    [KeyStoreIds.MACOS]: 'libpvpkcs11.dylib',
-    [KeyStoreIds.HVSWKS]: 'hvswkeystore.dylib',
-    [KeyStoreIds.ANV]: 'anvpkcs11.dylib',
-    [KeyStoreIds.PWK]: 'qre-pkcs11/lib/qre-pkcs11.dylib',
-  },
-  win: {
-    [KeyStoreIds.WINOS]: 'pvpkcs11.dll',
-    [KeyStoreIds.TPM]: 'pvpkcs11.dll',
-    [KeyStoreIds.HVSWKS]: 'hvswkeystore.dll',
-    [KeyStoreIds.ANV]: 'anvpkcs11.dll',
-    [KeyStoreIds.PWK]: 'qre-pkcs11/lib/qre-pkcs11.dll',
-  },
-  lin: {},
-} as Record<'mac' | 'win' | 'lin', Record<string, string>>;
+/** The libraries that a source checkout brings along. */
+const DEVELOPMENT_LIBRARIES: Record<string, Partial<Record<Platform, string>>> = {
+  [KeyStoreIds.MACOS]: { mac: 'libpvpkcs11.dylib' },
+  [KeyStoreIds.WINOS]: { win: 'pvpkcs11.dll' },
+  [KeyStoreIds.TPM]: { win: 'pvpkcs11.dll' },
+  [KeyStoreIds.HVSWKS]: { mac: 'hvswkeystore.dylib', win: 'hvswkeystore.dll' },
+  [KeyStoreIds.ANV]: { mac: 'anvpkcs11.dylib', win: 'anvpkcs11.dll' },
+  [KeyStoreIds.PWK]: { mac: 'qre-pkcs11/lib/qre-pkcs11.dylib', win: 'qre-pkcs11/lib/qre-pkcs11.dll' },
+};
 
 /** How the settings name a library of the installed program, on macOS and on Windows. */
 const OWN_LIBRARY = /^(?:\.\.\/Resources\/|\.\\resources\\)(libs.*)$/;
@@ -105,7 +97,7 @@ export class KeyStore implements KeyStoreRecord {
 
 function libraryOf(entry: KeyStoreSetting): string {
   const configured = entry.driver[DRIVER_KEY[platform()]] ?? '';
-  const development = appPaths.isPackaged ? undefined : DEVELOPMENT_LIBRARIES[platform()][entry.id];
+  const development = appPaths.isPackaged ? undefined : DEVELOPMENT_LIBRARIES[entry.id]?.[platform()];
   if (development) return join(developmentLibraryFolder(), development);
   // Left to the system, it would mean a folder beside the one that the program was started in, whoever owns that.
   return configured.replace(OWN_LIBRARY, (_, path: string) => join(appPaths.resources, path));
