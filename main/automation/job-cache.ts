@@ -1,4 +1,5 @@
 import { BaseCache } from '../core/cache';
+import { once } from '../core/once';
 
 /** What is kept of a job between starts of the program. */
 export interface JobRecord {
@@ -11,10 +12,5 @@ export interface JobRecord {
 }
 
 export class JobCache extends BaseCache<JobRecord> {
-  private static instance: JobCache | undefined;
-
-  static getInstance(): JobCache {
-    JobCache.instance ??= new JobCache('jobData');
-    return JobCache.instance;
-  }
+  static readonly getInstance = once(() => new JobCache('jobData'));
 }

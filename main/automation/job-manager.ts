@@ -6,6 +6,7 @@ import { runFor } from '../core/caller';
 import { ConfigManager } from '../core/config/config-manager';
 import { Logger } from '../core/logger';
 import { Misc } from '../core/misc';
+import { once } from '../core/once';
 import { program } from '../core/program';
 import { getRetryIntervalSec } from '../core/retry-interval';
 import { JobCache, type JobRecord } from './job-cache';
@@ -24,18 +25,13 @@ const RETRIED_JOBS = ['EnrollCheck', 'RenewCheck'];
 
 /** Runs the periodic work of the `jobs` setting. No two runs of one job overlap. */
 export class JobManager {
-  private static instance: JobManager | undefined;
+  static readonly getInstance = once(() => new JobManager());
   private readonly functions = new Map<string, JobFunction>();
   /** That of each job's next run. While it runs, the last one still stands here. */
   private readonly timers = new Map<string, NodeJS.Timeout>();
   private readonly runningJobs = new Map<string, Promise<void>>();
 
   constructor(private readonly cache = JobCache.getInstance()) {}
-
-  static getInstance(): JobManager {
-    JobManager.instance ??= new JobManager();
-    return JobManager.instance;
-  }
 
   /** Says what a job does. Entries of the setting without a function are skipped. */
   register(jobName: string, job: JobFunction): void {

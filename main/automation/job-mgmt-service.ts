@@ -1,5 +1,6 @@
 import { CertMgmtService } from '../certops/cert-mgmt-service';
 import { ConfigManager } from '../core/config/config-manager';
+import { once } from '../core/once';
 import { Service } from '../core/service';
 import { DeviceManager } from '../server/device/device-manager';
 import { TokenManager } from '../token/token-manager';
@@ -9,14 +10,9 @@ import { UpdateService } from './updates/update-service';
 
 /** Starts the periodic jobs. They go on for the life of the process. */
 export class JobMgmtService extends Service {
-  private static instance: JobMgmtService | undefined;
-
-  static override getInstance(): JobMgmtService {
-    JobMgmtService.instance ??= new JobMgmtService(
-      ConfigManager.getInstance().getServiceConfig('JobMgmtService'),
-    );
-    return JobMgmtService.instance;
-  }
+  static override readonly getInstance = once(
+    () => new JobMgmtService(ConfigManager.getInstance().getServiceConfig('JobMgmtService')),
+  );
 
   protected override async _start(): Promise<void> {
     const jobs = JobManager.getInstance();

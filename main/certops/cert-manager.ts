@@ -4,6 +4,7 @@ import type { CertStatusResult } from '../../common/revocation';
 import type { DesktopWindow } from '../../platform/desktop/types';
 import { Logger } from '../core/logger';
 import { Manager } from '../core/manager';
+import { once } from '../core/once';
 import type { Certificate } from '../pki/certificate';
 import type { BaseToken } from '../token/base-token';
 import { TokenManager } from '../token/token-manager';
@@ -30,18 +31,13 @@ interface Reading {
  * here too.
  */
 export class CertManager extends Manager {
-  private static instance: CertManager | undefined;
+  static readonly getInstance = once(() => new CertManager());
 
   /** By token and certificate: two YubiKeys give their certificates the same ids. */
   readonly certificates = new Map<string, Certificate>();
   /** Under way, in the order in which they began. What one brings is outdated once a later one has ended. */
   private readonly readings = new Set<Reading>();
   private readonly operationWindow = new OperationWindow();
-
-  static getInstance(): CertManager {
-    CertManager.instance ??= new CertManager();
-    return CertManager.instance;
-  }
 
   /**
    * Reads all tokens anew. Until then their former records hold: whoever looks meanwhile would take a certificate for

@@ -9,6 +9,7 @@ import { ConfigManager } from '../core/config/config-manager';
 import { Logger } from '../core/logger';
 import { Misc } from '../core/misc';
 import { notices } from '../core/notices';
+import { once } from '../core/once';
 import { Service } from '../core/service';
 import { t } from '../locales';
 import type { Certificate } from '../pki/certificate';
@@ -31,7 +32,9 @@ const log = Logger.getLogger('CertMgmtService');
  * some of them wait for this service afterwards: never call one while holding the service's own lock.
  */
 export class CertMgmtService extends Service {
-  private static instance: CertMgmtService | undefined;
+  static override readonly getInstance = once(
+    () => new CertMgmtService(ConfigManager.getInstance().getServiceConfig('CertMgmtService')),
+  );
   /** The operation window, while the operation works that the user has begun there. */
   busyDialog: DesktopWindow | undefined;
   /** What the user asked for last comes once somebody has approved it. */
@@ -42,13 +45,6 @@ export class CertMgmtService extends Service {
   private readonly renewals = new PeriodicCheck('RenewCheck', () =>
     this.checkAlone(() => this.registry.renewCheck()),
   );
-
-  static override getInstance(): CertMgmtService {
-    CertMgmtService.instance ??= new CertMgmtService(
-      ConfigManager.getInstance().getServiceConfig('CertMgmtService'),
-    );
-    return CertMgmtService.instance;
-  }
 
   /** `tokenId` counts only for cards, which give their certificates the same ids. */
   get(certId: string, tokenId?: string): Certificate | undefined {

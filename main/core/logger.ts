@@ -1,3 +1,5 @@
+import { once } from './once';
+
 /** A module's own logger. Each call writes one line. */
 export interface ModuleLogger {
   error(message: string): void;
@@ -37,13 +39,8 @@ function consoleTarget(): LogTarget {
  * and the loggers find their target at each line.
  */
 export class Logger {
-  private static instance: Logger | undefined;
+  static readonly getInstance = once(() => new Logger());
   private target = consoleTarget();
-
-  static getInstance(): Logger {
-    Logger.instance ??= new Logger();
-    return Logger.instance;
-  }
 
   static getLogger(name: string): ModuleLogger {
     return Logger.getInstance().doGetLogger(name);

@@ -3,6 +3,7 @@ import { maskCommand, maskSecrets, secretArguments } from './command-mask';
 import { Lock } from './lock';
 import { Logger } from './logger';
 import { Misc } from './misc';
+import { once } from './once';
 import { type CmdResponse, type Launch, notRun, type ProcessOptions, runProcess } from './run-process';
 import { type ShellType, scriptCommand, scriptEnd, wrapCommand } from './shell-command';
 
@@ -43,15 +44,10 @@ const SHELL_OF_EXTENSION: Record<string, ShellType> = {
 
 /** Runs commands and scripts, through a shell or without one, and keeps their secrets out of the log. */
 export class ShellExec {
-  private static instance: ShellExec | undefined;
+  static readonly getInstance = once(() => new ShellExec());
   readonly lock = new Lock();
 
   constructor(private readonly spawn: typeof nodeSpawn = nodeSpawn) {}
-
-  static getInstance(): ShellExec {
-    ShellExec.instance ??= new ShellExec();
-    return ShellExec.instance;
-  }
 
   /** Runs a text in a shell, or a program with its arguments as they are. */
   async runCmd(cmd: string | ProgramCommand, options: RunOptions = {}): Promise<CmdResponse> {

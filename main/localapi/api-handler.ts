@@ -1,18 +1,14 @@
 import type { AnyReply } from '../../common/commands';
 import { toLogText } from '../core/log-text';
 import { Logger } from '../core/logger';
+import { once } from '../core/once';
 import { commands } from './commands';
 
 const log = Logger.getLogger('APIHandler');
 
 /** Runs the commands that windows and clients of the local API send. */
 export class APIHandler {
-  private static instance: APIHandler | undefined;
-
-  static getInstance(): APIHandler {
-    APIHandler.instance ??= new APIHandler();
-    return APIHandler.instance;
-  }
+  static readonly getInstance = once(() => new APIHandler());
 
   /** Throws what the command throws: the caller makes a reply of it. */
   async handle(command: string, parameter?: unknown): Promise<AnyReply> {

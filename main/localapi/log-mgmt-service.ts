@@ -1,14 +1,10 @@
 import { ConfigManager } from '../core/config/config-manager';
+import { once } from '../core/once';
 import { Service } from '../core/service';
 
 /** A row in the list of services. The logging itself needs no service. */
 export class LogMgmtService extends Service {
-  private static instance: LogMgmtService | undefined;
-
-  static override getInstance(): LogMgmtService {
-    LogMgmtService.instance ??= new LogMgmtService(
-      ConfigManager.getInstance().getServiceConfig('LogMgmtService'),
-    );
-    return LogMgmtService.instance;
-  }
+  static override readonly getInstance = once(
+    () => new LogMgmtService(ConfigManager.getInstance().getServiceConfig('LogMgmtService')),
+  );
 }

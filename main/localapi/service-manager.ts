@@ -5,6 +5,7 @@ import { CertMgmtService } from '../certops/cert-mgmt-service';
 import { Lock } from '../core/lock';
 import { Logger } from '../core/logger';
 import { Misc } from '../core/misc';
+import { once } from '../core/once';
 import type { Service } from '../core/service';
 import { AuthMgmtService } from '../server/sign-in/auth-mgmt-service';
 import { TokenMgmtService } from '../token/token-mgmt-service';
@@ -33,15 +34,10 @@ const SERVICES: readonly { getInstance(): Service }[] = [
 /** The program's services. Those that are switched off in the settings are only listed. */
 export class ServiceManager {
   static readonly LOCK = 'ServiceManagerLock';
-  private static instance: ServiceManager | undefined;
+  static readonly getInstance = once(() => new ServiceManager());
 
   readonly services = registeredServices;
   readonly lock = new Lock();
-
-  static getInstance(): ServiceManager {
-    ServiceManager.instance ??= new ServiceManager();
-    return ServiceManager.instance;
-  }
 
   /** A service that doesn't start keeps no other from it. */
   start(): Promise<void> {

@@ -10,6 +10,7 @@ import { ConfigManager } from '../core/config/config-manager';
 import { Lock } from '../core/lock';
 import { Logger } from '../core/logger';
 import { Misc } from '../core/misc';
+import { once } from '../core/once';
 import { waitUntil } from '../core/wait-until';
 import { t } from '../locales';
 import { TrayIcon } from './tray-icon';
@@ -30,7 +31,8 @@ export interface LongLived {
 
 /** The application: its names and paths, the managers in their order, the tray and the dashboard window. */
 export class AppContext {
-  private static instance: AppContext | undefined;
+  static readonly create = once(() => new AppContext());
+  static readonly getInstance = AppContext.create;
 
   readonly LOCKNAME = 'AppContext';
   readonly productName = 'Halvern Keyward';
@@ -66,15 +68,6 @@ export class AppContext {
       log.info('changedConfig(): keystore conf change, calling reload');
       await this.reload();
     });
-  }
-
-  static create(): AppContext {
-    AppContext.instance ??= new AppContext();
-    return AppContext.instance;
-  }
-
-  static getInstance(): AppContext {
-    return AppContext.create();
   }
 
   async initialize(): Promise<void> {

@@ -5,6 +5,7 @@ import { runFor } from '../core/caller';
 import { Lock } from '../core/lock';
 import { toLogText } from '../core/log-text';
 import { Logger } from '../core/logger';
+import { once } from '../core/once';
 import { TokenManager } from '../token/token-manager';
 import { AppContext } from './app-context';
 import type { IPCReply, IPCRequest, RequestClass } from './requests/request';
@@ -36,17 +37,12 @@ export class IPCQueue {
 
 /** The main process's end of the traffic with the windows: pushes to them, and answers their requests. */
 export class IPCClient {
-  private static instance: IPCClient | undefined;
+  static readonly getInstance = once(() => new IPCClient());
   readonly queue = new IPCQueue('main');
   private readonly requests = new Map<string, RequestClass>();
   private readonly windows = new Map<WindowTarget, FindWindow>([
     ['dashboard', () => AppContext.getInstance().dashboard],
   ]);
-
-  static getInstance(): IPCClient {
-    IPCClient.instance ??= new IPCClient();
-    return IPCClient.instance;
-  }
 
   /** The class that answers requests of this type from this sender. */
   static register<Window extends keyof WindowRequests>(

@@ -4,6 +4,7 @@ import type { DesktopWindow } from '../../platform/desktop/types';
 import { Logger } from '../core/logger';
 import { Manager } from '../core/manager';
 import { Misc } from '../core/misc';
+import { once } from '../core/once';
 import { onLanguageChange, t } from '../locales';
 import { ProfileManager } from '../server/records/profile-manager';
 import { AppContext } from './app-context';
@@ -16,16 +17,11 @@ const WINDOW_HEIGHT = 410;
 
 /** The one window with the terms and conditions of a profile. */
 export class TncManager extends Manager {
-  private static instance: TncManager | undefined;
+  static readonly getInstance = once(() => new TncManager());
 
   dialog: DesktopWindow | undefined;
   /** What the user has chosen in the open window. Closing it without a choice declines. */
   acceptedTnc = false;
-
-  static getInstance(): TncManager {
-    TncManager.instance ??= new TncManager();
-    return TncManager.instance;
-  }
 
   /** An open window shows its page anew. Only who has opened it hears of its end. */
   async openDialog(

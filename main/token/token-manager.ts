@@ -16,6 +16,7 @@ import type { KeyStore } from '../core/key-store';
 import { Lock } from '../core/lock';
 import { Logger } from '../core/logger';
 import { Misc } from '../core/misc';
+import { once } from '../core/once';
 import type { Certificate } from '../pki/certificate';
 import type { BaseToken } from './base-token';
 import * as loading from './key-store-loading';
@@ -41,7 +42,7 @@ type Arguments<Method extends 'importCert' | 'exportCert' | 'generate' | 'encryp
  * removable tokens happens meanwhile.
  */
 export class TokenManager extends TokenRegistry {
-  private static instance: TokenManager | undefined;
+  static readonly getInstance = once(() => new TokenManager());
 
   readonly LOCK = 'TokenManagerLock';
   /** While a PIN window is open, each request of the local API adds to those that wait. */
@@ -52,11 +53,6 @@ export class TokenManager extends TokenRegistry {
   readonly moduleNotFoundWarned: string[] = [];
   /** Key stores of which no token could be made ready, and that had their second try. */
   readonly triedAgain = new Set<string>();
-
-  static getInstance(): TokenManager {
-    TokenManager.instance ??= new TokenManager();
-    return TokenManager.instance;
-  }
 
   start(): Promise<void> {
     return this.loadAlone(async () => {

@@ -10,6 +10,7 @@ import type {
 import { ConfigManager } from '../core/config/config-manager';
 import { Logger } from '../core/logger';
 import { Misc } from '../core/misc';
+import { once } from '../core/once';
 import { Service } from '../core/service';
 import type { BaseToken } from './base-token';
 import { failed, succeeded } from './outcome';
@@ -20,14 +21,9 @@ const log = Logger.getLogger('TokenMgmtService');
 
 /** What the local API and the actions do with tokens. The token manager turns every failure into a result. */
 export class TokenMgmtService extends Service {
-  private static instance: TokenMgmtService | undefined;
-
-  static override getInstance(): TokenMgmtService {
-    TokenMgmtService.instance ??= new TokenMgmtService(
-      ConfigManager.getInstance().getServiceConfig('TokenMgmtService'),
-    );
-    return TokenMgmtService.instance;
-  }
+  static override readonly getInstance = once(
+    () => new TokenMgmtService(ConfigManager.getInstance().getServiceConfig('TokenMgmtService')),
+  );
 
   getTokens(): TokenRecord[] {
     return this.manager.getTokens().map((token) => token.toJSON());

@@ -1,4 +1,5 @@
 import { BaseCache } from '../core/cache';
+import { once } from '../core/once';
 
 /** A certificate's value as some token gave it: reading it from hardware is slow. */
 interface CachedCertificate {
@@ -10,10 +11,5 @@ interface CachedCertificate {
 
 /** One for all tokens; entries never expire. `ops/read-certificate.ts` makes their ids. */
 export class X509Cache extends BaseCache<CachedCertificate> {
-  private static instance: X509Cache | undefined;
-
-  static getInstance(): X509Cache {
-    X509Cache.instance ??= new X509Cache('x509cache');
-    return X509Cache.instance;
-  }
+  static readonly getInstance = once(() => new X509Cache('x509cache'));
 }

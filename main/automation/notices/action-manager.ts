@@ -2,6 +2,7 @@ import { NoticeType } from '../../../common/enums';
 import type { ActionResult } from '../../../common/notice';
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
+import { once } from '../../core/once';
 import { ActionFactory, type RunnableAction } from '../actions/action-factory';
 import type { StoredNotice } from './notice-cache';
 import { NotifyManager } from './notify-manager';
@@ -10,12 +11,7 @@ const log = Logger.getLogger('ActionManager');
 
 /** The actions among the notices. None of these throws. */
 export class ActionManager {
-  private static instance: ActionManager | undefined;
-
-  static getInstance(): ActionManager {
-    ActionManager.instance ??= new ActionManager();
-    return ActionManager.instance;
-  }
+  static readonly getInstance = once(() => new ActionManager());
 
   notify(notice: StoredNotice): Promise<void> {
     return attempt('notify', undefined, () => this.store.notify(notice));

@@ -1,6 +1,7 @@
 import type { Action, Notice } from '../../../common/notice';
 import { BaseCache } from '../../core/cache';
 import { ConfigManager } from '../../core/config/config-manager';
+import { once } from '../../core/once';
 
 const LABEL = 'notifications';
 const DEFAULT_TTL_SEC = 1_209_600;
@@ -9,13 +10,8 @@ const DEFAULT_TTL_SEC = 1_209_600;
 export type StoredNotice = Notice & Partial<Action>;
 
 export class NoticeCache extends BaseCache<StoredNotice> {
-  private static instance: NoticeCache | undefined;
-
-  static getInstance(): NoticeCache {
-    NoticeCache.instance ??= new NoticeCache(
-      LABEL,
-      (ConfigManager.getInstance().getCacheTtlSec(LABEL) || DEFAULT_TTL_SEC) * 1000,
-    );
-    return NoticeCache.instance;
-  }
+  static readonly getInstance = once(
+    () =>
+      new NoticeCache(LABEL, (ConfigManager.getInstance().getCacheTtlSec(LABEL) || DEFAULT_TTL_SEC) * 1000),
+  );
 }

@@ -6,6 +6,7 @@ import type { Cached } from '../../core/cache';
 import { CacheManager } from '../../core/cache-manager';
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
+import { once } from '../../core/once';
 import { t } from '../../locales';
 import { ActionFactory, type RunnableAction } from '../actions/action-factory';
 import { NoticeCache, type StoredNotice } from './notice-cache';
@@ -28,7 +29,7 @@ const LASTING_ACTIONS: readonly string[] = [...SCRIPT_ACTIONS, ActionType.DLInst
  * away.
  */
 export class NotifyManager extends CacheManager<StoredNotice> {
-  private static instance: NotifyManager | undefined;
+  static readonly getInstance = once(() => new NotifyManager());
 
   /** The actions under way, by what only one of them can have at a time. */
   private readonly running = new Map<string, RunnableAction>();
@@ -39,11 +40,6 @@ export class NotifyManager extends CacheManager<StoredNotice> {
     action: (id) => this.handleOsNotificationAction(id),
     click: (id) => this.handleOsNotificationClick(id),
   });
-
-  static getInstance(): NotifyManager {
-    NotifyManager.instance ??= new NotifyManager();
-    return NotifyManager.instance;
-  }
 
   /** Posts without waiting for the windows. Failures are only logged. */
   static notifyMessage(parameters: NoticeParameters): void {

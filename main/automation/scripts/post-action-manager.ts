@@ -13,6 +13,7 @@ import { ConfigManager } from '../../core/config/config-manager';
 import { Lock } from '../../core/lock';
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
+import { once } from '../../core/once';
 import { t } from '../../locales';
 import type { Certificate } from '../../pki/certificate';
 import { CMS } from '../../pki/cms';
@@ -37,17 +38,12 @@ const PP_TIMEOUT_MS_MAX = 600_000;
  * the program itself. What fails is kept, so that the user can run it again.
  */
 export class PostActionManager implements PostScripts {
-  private static instance: PostActionManager | undefined;
+  static readonly getInstance = once(() => new PostActionManager());
   private readonly lock = new Lock();
   private readonly cache = PostActionRunCache.getInstance();
   private readonly ending = new AbortController();
   /** The one under way, which has neither failed nor succeeded. */
   private current: ScriptInfo | undefined;
-
-  static getInstance(): PostActionManager {
-    PostActionManager.instance ??= new PostActionManager();
-    return PostActionManager.instance;
-  }
 
   get platform() {
     return targetPlatform();

@@ -1,17 +1,13 @@
 import type { PostActionRun } from '../../../common/post-action';
 import { BaseCache, type Cached } from '../../core/cache';
 import { ConfigManager } from '../../core/config/config-manager';
+import { once } from '../../core/once';
 
 const DEFAULT_TTL_SEC = 14 * 24 * 60 * 60;
 
 /** The runs that failed, at most one for each script, certificate and token. */
 export class PostActionRunCache extends BaseCache<PostActionRun> {
-  private static instance: PostActionRunCache | undefined;
-
-  static getInstance(): PostActionRunCache {
-    PostActionRunCache.instance ??= new PostActionRunCache();
-    return PostActionRunCache.instance;
-  }
+  static readonly getInstance = once(() => new PostActionRunCache());
 
   private constructor() {
     const ttlSec = ConfigManager.getInstance().getCacheTtlSec('postscripts') || DEFAULT_TTL_SEC;

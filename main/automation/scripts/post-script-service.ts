@@ -5,6 +5,7 @@ import { CertMgmtService } from '../../certops/cert-mgmt-service';
 import { ConfigManager } from '../../core/config/config-manager';
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
+import { once } from '../../core/once';
 import { Service } from '../../core/service';
 import { t } from '../../locales';
 import { PostActionManager } from './post-action-manager';
@@ -14,14 +15,9 @@ const log = Logger.getLogger('PostScriptService');
 
 /** Lets windows and clients of the local API run the scripts of a certificate again. */
 export class PostScriptService extends Service {
-  private static instance: PostScriptService | undefined;
-
-  static override getInstance(): PostScriptService {
-    PostScriptService.instance ??= new PostScriptService(
-      ConfigManager.getInstance().getServiceConfig('PostScriptService'),
-    );
-    return PostScriptService.instance;
-  }
+  static override readonly getInstance = once(
+    () => new PostScriptService(ConfigManager.getInstance().getServiceConfig('PostScriptService')),
+  );
 
   /** Never throws. The results stand in the order in which the actions ran. */
   runPostActions(

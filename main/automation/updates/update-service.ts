@@ -18,6 +18,7 @@ import { Misc } from '../../core/misc';
 import { NetworkManager } from '../../core/net/network-manager';
 import { answerProxy } from '../../core/net/proxy-login';
 import { notices } from '../../core/notices';
+import { once } from '../../core/once';
 import { Service } from '../../core/service';
 import { shellExec } from '../../core/shell-exec';
 import { t } from '../../locales';
@@ -36,7 +37,6 @@ const BEFORE_QUIT_MS = 2_000;
 
 /** Keeps the program up to date. Its `actionStatus` tells how far the update is. */
 export class UpdateService extends Service {
-  private static instance: UpdateService | undefined;
   private errorCount = 0;
 
   constructor(
@@ -48,14 +48,13 @@ export class UpdateService extends Service {
   }
 
   /** The address of the feed holds until the program ends. */
-  static override getInstance(): UpdateService {
+  static override readonly getInstance = once(() => {
     const config = ConfigManager.getInstance();
-    UpdateService.instance ??= new UpdateService(
+    return new UpdateService(
       config.getServiceConfig('UpdateService'),
       (Misc.isDev() && process.env.HKW_UPDATE_SERVER) || config.getConfig().setting.updateServer,
     );
-    return UpdateService.instance;
-  }
+  });
 
   async autoUpdateCheck(): Promise<void> {
     const { autoUpdate } = ConfigManager.getInstance().getConfig().setting;

@@ -4,6 +4,7 @@ import type { BaseCache } from '../../core/cache';
 import { Logger } from '../../core/logger';
 import { Manager } from '../../core/manager';
 import { Misc } from '../../core/misc';
+import { once } from '../../core/once';
 import { RecordCache } from '../../core/record-cache';
 import type { Certificate } from '../../pki/certificate';
 import type { CRLDistributionPoints } from '../../pki/extensions';
@@ -31,12 +32,7 @@ type CheckedCertificate = Pick<Certificate, 'crl' | 'pem' | 'serial' | 'isCA'>;
 
 /** Looks certificates up in the revocation lists that they name, and keeps the lists until the next ones are due. */
 export class CRLManager extends Manager {
-  private static instance: CRLManager | undefined;
-
-  static getInstance(): CRLManager {
-    CRLManager.instance ??= new CRLManager(new RecordCache('crlCache'));
-    return CRLManager.instance;
-  }
+  static readonly getInstance = once(() => new CRLManager(new RecordCache('crlCache')));
 
   constructor(private readonly cache: BaseCache<CachedCrl>) {
     super();

@@ -2,6 +2,7 @@ import type { RevocationResult } from '../../../common/revocation';
 import { Logger } from '../../core/logger';
 import { Manager } from '../../core/manager';
 import { Misc } from '../../core/misc';
+import { once } from '../../core/once';
 import type { Certificate } from '../../pki/certificate';
 import { accessAddresses, fetchIssuer } from './authorities';
 import { download } from './download';
@@ -16,12 +17,7 @@ const OCSP = '1.3.6.1.5.5.7.48.1';
 
 /** Asks the responders that a certificate names whether it is revoked. */
 export class OCSPManager extends Manager {
-  private static instance: OCSPManager | undefined;
-
-  static getInstance(): OCSPManager {
-    OCSPManager.instance ??= new OCSPManager();
-    return OCSPManager.instance;
-  }
+  static readonly getInstance = once(() => new OCSPManager());
 
   /** Never throws. */
   async checkOCSP({ pem }: Pick<Certificate, 'pem'>): Promise<RevocationResult> {

@@ -16,6 +16,7 @@ import { Lock } from '../lock';
 import { Logger } from '../logger';
 import { Manager } from '../manager';
 import { Misc } from '../misc';
+import { once } from '../once';
 import { ERR_KEY_MAP, ERR_PREFIX, type NetErrorEntry } from './net-errors';
 import { answerProxy } from './proxy-login';
 import { ProxyManager } from './proxy-manager';
@@ -55,13 +56,8 @@ export interface FetchResponse {
 
 /** Makes the program's plain HTTP requests, one at a time. */
 export class NetworkManager extends Manager {
-  private static instance: NetworkManager | undefined;
+  static readonly getInstance = once(() => new NetworkManager());
   private readonly lock = new Lock();
-
-  static getInstance(): NetworkManager {
-    NetworkManager.instance ??= new NetworkManager();
-    return NetworkManager.instance;
-  }
 
   private constructor() {
     super();

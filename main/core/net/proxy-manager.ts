@@ -11,6 +11,7 @@ import { Lock } from '../lock';
 import { Logger } from '../logger';
 import { Manager } from '../manager';
 import { Misc } from '../misc';
+import { once } from '../once';
 import { forgetRefusals, getProxyLogin } from './proxy-login';
 
 const log = Logger.getLogger('ProxyManager');
@@ -31,14 +32,9 @@ export interface ResolvedProxy {
 
 /** Applies the user's proxy settings to network sessions, and tells which proxy leads to an address. */
 export class ProxyManager extends Manager {
-  private static instance: ProxyManager | undefined;
+  static readonly getInstance = once(() => new ProxyManager());
   private readonly lock = new Lock();
   private readonly silentUntil = new Map<string, number>();
-
-  static getInstance(): ProxyManager {
-    ProxyManager.instance ??= new ProxyManager();
-    return ProxyManager.instance;
-  }
 
   private constructor() {
     super();

@@ -7,6 +7,7 @@ import { Lock } from '../../core/lock';
 import { Logger } from '../../core/logger';
 import { Manager } from '../../core/manager';
 import { Misc } from '../../core/misc';
+import { once } from '../../core/once';
 import { program } from '../program';
 import { collectReport } from './report';
 import { writeArchive } from './report-archive';
@@ -16,13 +17,8 @@ const log = Logger.getLogger('DiagnosisManager');
 
 /** Collects the summary for the dashboard, and the report that the user hands to support. */
 export class DiagnosisManager extends Manager {
-  private static instance: DiagnosisManager | undefined;
+  static readonly getInstance = once(() => new DiagnosisManager());
   private readonly lock = new Lock();
-
-  static getInstance(): DiagnosisManager {
-    DiagnosisManager.instance ??= new DiagnosisManager();
-    return DiagnosisManager.instance;
-  }
 
   fetchDiagnosisInfo(): Promise<DiagnosisInfo> {
     return fetchDiagnosisInfo();

@@ -1,19 +1,15 @@
 import type { CommandParameter } from '../../../common/commands';
 import type { DiagnosisInfo } from '../../../common/commands/program';
 import { ConfigManager } from '../../core/config/config-manager';
+import { once } from '../../core/once';
 import { Service } from '../../core/service';
 import { DiagnosisManager } from './diagnosis-manager';
 
 /** What a support case needs to know of this computer. */
 export class DiagnosisService extends Service {
-  private static instance: DiagnosisService | undefined;
-
-  static override getInstance(): DiagnosisService {
-    DiagnosisService.instance ??= new DiagnosisService(
-      ConfigManager.getInstance().getServiceConfig('DiagnosisService'),
-    );
-    return DiagnosisService.instance;
-  }
+  static override readonly getInstance = once(
+    () => new DiagnosisService(ConfigManager.getInstance().getServiceConfig('DiagnosisService')),
+  );
 
   /** Never throws: what can't be read says so in its place. */
   retrieveDiagnosticData(): Promise<DiagnosisInfo> {

@@ -1,6 +1,7 @@
 import { ContextUtils } from '../../core/context-utils';
 import { Manager } from '../../core/manager';
 import { Misc } from '../../core/misc';
+import { once } from '../../core/once';
 import { type RunOptions, ShellExec } from '../../core/shell-exec';
 import { t } from '../../locales';
 
@@ -11,12 +12,7 @@ const SID = /^S-\d-(\d+-){1,14}\d+$/;
 
 /** Asks the operating system about the user's account in the Active Directory. */
 export class LocalInfoManager extends Manager {
-  private static instance: LocalInfoManager | undefined;
-
-  static getInstance(): LocalInfoManager {
-    LocalInfoManager.instance ??= new LocalInfoManager();
-    return LocalInfoManager.instance;
-  }
+  static readonly getInstance = once(() => new LocalInfoManager());
 
   async getInfo(localInfoType: string): Promise<string> {
     if (localInfoType === 'SID') return this.getSid();

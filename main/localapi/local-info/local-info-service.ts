@@ -1,6 +1,7 @@
 import { ConfigManager } from '../../core/config/config-manager';
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
+import { once } from '../../core/once';
 import { Service } from '../../core/service';
 import { LocalInfoManager } from './local-info-manager';
 
@@ -15,14 +16,9 @@ export interface LocalInfoResult {
 
 /** What only this computer can tell of the user's account. */
 export class LocalInfoService extends Service {
-  private static instance: LocalInfoService | undefined;
-
-  static override getInstance(): LocalInfoService {
-    LocalInfoService.instance ??= new LocalInfoService(
-      ConfigManager.getInstance().getServiceConfig('LocalInfoService'),
-    );
-    return LocalInfoService.instance;
-  }
+  static override readonly getInstance = once(
+    () => new LocalInfoService(ConfigManager.getInstance().getServiceConfig('LocalInfoService')),
+  );
 
   /** Never throws. */
   async getInfo(localInfoType: string): Promise<LocalInfoResult> {

@@ -6,6 +6,7 @@ import { currentCaller } from '../../core/caller';
 import { ConfigManager } from '../../core/config/config-manager';
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
+import { once } from '../../core/once';
 import { describeProgram } from '../program';
 import { callFor } from './forwarding';
 import { call, isSuccess } from './http-call';
@@ -27,7 +28,7 @@ interface OwnServer extends OwnProgram {
  * who calls; the others wait for it to become free.
  */
 export class APIDispatcher {
-  private static instance: APIDispatcher | undefined;
+  static readonly getInstance = once(() => new APIDispatcher());
 
   readonly host: string;
   readonly port: number;
@@ -39,11 +40,6 @@ export class APIDispatcher {
   private isStarted = false;
   /** Who holds what this program wants, as the log knows it. */
   private obstacle = '';
-
-  static getInstance(): APIDispatcher {
-    APIDispatcher.instance ??= new APIDispatcher();
-    return APIDispatcher.instance;
-  }
 
   constructor() {
     const { host, port } = ConfigManager.getInstance().getServiceConfig('APIService').setting;

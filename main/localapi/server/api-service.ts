@@ -7,6 +7,7 @@ import type { Result } from '../../../common/result';
 import { ConfigManager } from '../../core/config/config-manager';
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
+import { once } from '../../core/once';
 import { Service, type ServiceCallback } from '../../core/service';
 import { program } from '../program';
 import { APIDispatcher } from './api-dispatcher';
@@ -29,7 +30,9 @@ export const ALL_PORTS_IN_USE = 'all the ports are in use';
  * share: see `APIDispatcher`.
  */
 export class APIService extends Service {
-  private static instance: APIService | undefined;
+  static override readonly getInstance = once(
+    () => new APIService(ConfigManager.getInstance().getServiceConfig('APIService')),
+  );
 
   readonly host: string;
   readonly protocol: string;
@@ -41,11 +44,6 @@ export class APIService extends Service {
   private readonly routes = createUserRoutes();
   /** Another process of the program serves this user already. */
   duplicated = false;
-
-  static override getInstance(): APIService {
-    APIService.instance ??= new APIService(ConfigManager.getInstance().getServiceConfig('APIService'));
-    return APIService.instance;
-  }
 
   constructor(config: ServiceConfig) {
     super(config);

@@ -1,4 +1,5 @@
 import { Logger } from '../../core/logger';
+import { once } from '../../core/once';
 import { APISession } from './api-session';
 
 const log = Logger.getLogger('APISessionManager');
@@ -8,14 +9,9 @@ const MOST_SESSIONS = 10_000;
 
 /** The sessions of all clients, the oldest first. */
 export class APISessionManager {
-  private static instance: APISessionManager | undefined;
+  static readonly getInstance = once(() => new APISessionManager());
 
   readonly sessions = new Map<string, APISession>();
-
-  static getInstance(): APISessionManager {
-    APISessionManager.instance ??= new APISessionManager();
-    return APISessionManager.instance;
-  }
 
   create(): APISession {
     this.deleteExpiredSession();

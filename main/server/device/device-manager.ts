@@ -3,6 +3,7 @@ import type { ClientPolicyRecord } from '../../../common/web-service';
 import { Lock } from '../../core/lock';
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
+import { once } from '../../core/once';
 import { t } from '../../locales';
 import { TokenManager } from '../../token/token-manager';
 import { HkwWebClient } from '../client/hkw-web-client';
@@ -35,8 +36,6 @@ class DeviceTokenLoadError extends Error {
  * registered. The registrations lie on the device token, and every question reads them there.
  */
 export class DeviceManager {
-  private static instance: DeviceManager | undefined;
-
   readonly LOCKNAME = 'DeviceManagerLock';
   /** Held by whoever changes registrations, also while the web service answers. Those who only read never wait for it. */
   readonly lock = new Lock();
@@ -70,10 +69,7 @@ export class DeviceManager {
   readonly deviceCertReissue = (): Promise<void> => deviceCertReissue(this);
 
   /** Throws a `DeviceTokenLoadError` as long as there is no device token. */
-  static getInstance(): DeviceManager {
-    DeviceManager.instance ??= new DeviceManager();
-    return DeviceManager.instance;
-  }
+  static readonly getInstance = once(() => new DeviceManager());
 
   private constructor() {
     if (!TokenManager.getInstance().getDeviceToken()) throw new DeviceTokenLoadError();

@@ -2,6 +2,7 @@ import type { AccountRecord } from '../../../common/web-service';
 import type { Cached } from '../../core/cache';
 import { CacheManager } from '../../core/cache-manager';
 import { Logger } from '../../core/logger';
+import { once } from '../../core/once';
 import { singleCache } from '../../core/record-cache';
 import { DeviceManager } from '../device/device-manager';
 
@@ -10,12 +11,7 @@ const log = Logger.getLogger('AccountManager');
 const AccountCache = singleCache<AccountRecord>('account');
 
 export class AccountManager extends CacheManager<AccountRecord> {
-  private static instance: AccountManager | undefined;
-
-  static getInstance(): AccountManager {
-    AccountManager.instance ??= new AccountManager();
-    return AccountManager.instance;
-  }
+  static readonly getInstance = once(() => new AccountManager());
 
   async get(id: string): Promise<Cached<AccountRecord>> {
     const account = await this._get(id, true);

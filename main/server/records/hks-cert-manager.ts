@@ -2,6 +2,7 @@ import type { HksCertRecord } from '../../../common/cert-profile';
 import type { Cached } from '../../core/cache';
 import { CacheManager } from '../../core/cache-manager';
 import { Logger } from '../../core/logger';
+import { once } from '../../core/once';
 import { singleCache } from '../../core/record-cache';
 import type { Certificate } from '../../pki/certificate';
 import { DeviceManager } from '../device/device-manager';
@@ -22,12 +23,7 @@ const HksCertCache = singleCache<HksCertRecord>('hksCert');
 
 /** The certificates that the web service has issued. With `bind` each has the certificate on the token with it. */
 export class HksCertManager extends CacheManager<HksCertRecord> {
-  private static instance: HksCertManager | undefined;
-
-  static getInstance(): HksCertManager {
-    HksCertManager.instance ??= new HksCertManager();
-    return HksCertManager.instance;
-  }
+  static readonly getInstance = once(() => new HksCertManager());
 
   async get(id: string, bind = true): Promise<HksCert | undefined> {
     const record = await this._get(id, true);

@@ -1,6 +1,7 @@
 import type { HksEnrollRecord } from '../../../common/cert-profile';
 import type { Cached } from '../../core/cache';
 import { CacheManager } from '../../core/cache-manager';
+import { once } from '../../core/once';
 import { singleCache } from '../../core/record-cache';
 import { DeviceManager } from '../device/device-manager';
 
@@ -8,12 +9,7 @@ const HksEnrollCache = singleCache<HksEnrollRecord>('hksEnroll');
 
 /** The requests for certificates that the web service knows. */
 export class HksEnrollManager extends CacheManager<HksEnrollRecord> {
-  private static instance: HksEnrollManager | undefined;
-
-  static getInstance(): HksEnrollManager {
-    HksEnrollManager.instance ??= new HksEnrollManager();
-    return HksEnrollManager.instance;
-  }
+  static readonly getInstance = once(() => new HksEnrollManager());
 
   async get(id: string): Promise<Cached<HksEnrollRecord> | undefined> {
     return (await this._get(id, true)) ?? undefined;

@@ -1,6 +1,7 @@
 import type { CertProfileRecord } from '../../../common/cert-profile';
 import type { Cached } from '../../core/cache';
 import { CacheManager } from '../../core/cache-manager';
+import { once } from '../../core/once';
 import { singleCache } from '../../core/record-cache';
 import { DeviceManager } from '../device/device-manager';
 
@@ -8,12 +9,7 @@ const CertProfileCache = singleCache<CertProfileRecord>('profiles');
 
 /** The active certificate profiles of all users who are registered on this computer. */
 export class ProfileManager extends CacheManager<CertProfileRecord> {
-  private static instance: ProfileManager | undefined;
-
-  static getInstance(): ProfileManager {
-    ProfileManager.instance ??= new ProfileManager();
-    return ProfileManager.instance;
-  }
+  static readonly getInstance = once(() => new ProfileManager());
 
   async get(id: string, forceRefresh = false): Promise<Cached<CertProfileRecord> | undefined> {
     if (forceRefresh) await this._getAll(true);

@@ -4,6 +4,7 @@ import { CacheManager } from '../../core/cache-manager';
 import { ConfigManager } from '../../core/config/config-manager';
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
+import { once } from '../../core/once';
 import { singleCache } from '../../core/record-cache';
 import { TokenManager } from '../../token/token-manager';
 import { deviceHooks } from '../device/device-hooks';
@@ -20,12 +21,7 @@ const UserInfoCache = singleCache<KnownUser>('userInfo', true);
  * count: the program may have ended before a change of one had reached the other.
  */
 export class UserInfoManager extends CacheManager<KnownUser> {
-  private static instance: UserInfoManager | undefined;
-
-  static getInstance(): UserInfoManager {
-    UserInfoManager.instance ??= new UserInfoManager();
-    return UserInfoManager.instance;
-  }
+  static readonly getInstance = once(() => new UserInfoManager());
 
   async get(id: string, refreshIfNotFound = true): Promise<UserInfo> {
     const record = await this._get(id, refreshIfNotFound);

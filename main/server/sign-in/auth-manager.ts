@@ -3,6 +3,7 @@ import type { Result } from '../../../common/result';
 import { goOn } from '../../core/caller';
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
+import { once } from '../../core/once';
 import { t } from '../../locales';
 import { DeviceManager } from '../device/device-manager';
 import { OAuth2Authenticator, type SignInStart } from './oauth2-authenticator';
@@ -18,15 +19,10 @@ const prepareKey = () =>
 
 /** Holds the one sign-in that waits for the browser's answer. Without a lock: see `AuthMgmtService`. */
 export class AuthManager {
-  private static instance: AuthManager | undefined;
+  static readonly getInstance = once(() => new AuthManager());
   private pending: OAuth2Authenticator | undefined;
   /** The latest that has succeeded. */
   private finished: OAuth2Authenticator | undefined;
-
-  static getInstance(): AuthManager {
-    AuthManager.instance ??= new AuthManager();
-    return AuthManager.instance;
-  }
 
   get isPending(): boolean {
     return this.pending !== undefined;

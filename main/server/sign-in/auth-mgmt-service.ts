@@ -5,6 +5,7 @@ import type { SignInResult } from '../../../common/window-message';
 import { ConfigManager } from '../../core/config/config-manager';
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
+import { once } from '../../core/once';
 import { Service } from '../../core/service';
 import { t } from '../../locales';
 import { DeviceManager } from '../device/device-manager';
@@ -19,16 +20,11 @@ const log = Logger.getLogger('AuthMgmtService');
 
 /** Signs users in and out, one operation at a time. */
 export class AuthMgmtService extends Service {
-  private static instance: AuthMgmtService | undefined;
+  static override readonly getInstance = once(
+    () => new AuthMgmtService(ConfigManager.getInstance().getServiceConfig('AuthMgmtService')),
+  );
   /** Ends the latest start of a sign-in, as long as its host hasn't answered. */
   private starting = new AbortController();
-
-  static override getInstance(): AuthMgmtService {
-    AuthMgmtService.instance ??= new AuthMgmtService(
-      ConfigManager.getInstance().getServiceConfig('AuthMgmtService'),
-    );
-    return AuthMgmtService.instance;
-  }
 
   /**
    * Registers this computer for whoever signs in. Somebody who has corrected the host doesn't wait for the wrong one:

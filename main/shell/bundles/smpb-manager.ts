@@ -4,6 +4,7 @@ import { Lock } from '../../core/lock';
 import { Logger } from '../../core/logger';
 import { Manager } from '../../core/manager';
 import { Misc } from '../../core/misc';
+import { once } from '../../core/once';
 import { t } from '../../locales';
 import { AppContext } from '../app-context';
 import { findMatchingRecipient, readBundle, type SavedZip, saveDecryptedZip } from './bundle-file';
@@ -27,13 +28,8 @@ export function isSmpbFile(filePath: string): boolean {
 /** Decrypts the certificate archives that are sent to the user. */
 export class SmpbManager extends Manager {
   static readonly LOCK = 'SmpbManagerLock';
-  private static instance: SmpbManager | undefined;
+  static readonly getInstance = once(() => new SmpbManager());
   private readonly lock = new Lock();
-
-  static getInstance(): SmpbManager {
-    SmpbManager.instance ??= new SmpbManager();
-    return SmpbManager.instance;
-  }
 
   /** Ends when the user has seen what came of it. Never throws. */
   async decrypt(smpbPath: string): Promise<void> {
