@@ -55,13 +55,9 @@ type Given<Operation> = Operation extends (token: never, ...given: infer Rest) =
  */
 export abstract class BaseToken extends TokenState {
   /** Whether a certificate that the token holds already may be imported once more. */
-  areDuplicatesAllowed(): boolean {
-    return true;
-  }
+  abstract areDuplicatesAllowed(): boolean;
 
-  canInstallCaCertsOnToken(): boolean {
-    return true;
-  }
+  abstract canInstallCaCertsOnToken(): boolean;
 
   /** CKA_ID for a new object. Kinds whose tokens have fixed places choose it by the name of the slot. */
   generateObjectId(_slot?: string): Buffer {

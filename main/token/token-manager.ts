@@ -20,6 +20,7 @@ import { once } from '../core/once';
 import type { Certificate } from '../pki/certificate';
 import type { BaseToken } from './base-token';
 import * as loading from './key-store-loading';
+import { HVLToken } from './kinds/hvl-token';
 import { logoutAfterWork } from './ops/login';
 import * as polling from './polling';
 import { waitForWork } from './replace-token';
@@ -33,9 +34,8 @@ const FAILED: Result = { success: false, error: '' };
 const FAILED_WITH_ID: RestoreResult = { ...FAILED, tokenId: '' };
 const FAILED_WITH_DATA: DataResult = { ...FAILED, datab64: '' };
 
-type Arguments<Method extends 'importCert' | 'exportCert' | 'generate' | 'encrypt' | 'decrypt'> = Parameters<
-  BaseToken[Method]
->;
+type Arguments<Method extends 'importCert' | 'exportCert' | 'generate' | 'encrypt' | 'decrypt' | 'resetPIN'> =
+  Parameters<BaseToken[Method]>;
 
 /**
  * Everything reaches the tokens through here. Each operation runs alone: neither another one nor the search for
@@ -182,16 +182,11 @@ export class TokenManager extends TokenRegistry {
     return result;
   }
 
-  async resetPIN(
-    tokenId: string,
-    sopin: string,
-    pin: string,
-    label: string,
-    keyAlgo?: string,
-  ): Promise<ResetPinResult & RestoreResult> {
+  async resetPIN(tokenId: string, ...reset: Arguments<'resetPIN'>): Promise<ResetPinResult & RestoreResult> {
+    const [sopin, pin, label, keyAlgo] = reset;
     const shown = { tokenId, label, keyAlgo, ...masked({ sopin, pin }) };
     const result = await this.run('resetPIN', shown, FAILED_WITH_ID, () =>
-      operations.resetPIN(this, tokenId, sopin, pin, label, keyAlgo),
+      operations.resetPIN(this, tokenId, ...reset),
     );
     // Also after a failure: its certificates may be gone, and it may bear another label.
     if (result.tokenId) this.sendUpdate();
@@ -254,9 +249,10 @@ export class TokenManager extends TokenRegistry {
   backupToken(tokenId: string, sopin: string, pin: string, pswd: string): Promise<BackupResult> {
     const shown = { tokenId, ...masked({ sopin, pin, pswd }) };
     const failure = { ...FAILED, filename: '', base64: '' };
-    return this.run('backupToken', shown, failure, () =>
-      operations.backupToken(this, tokenId, sopin, pin, pswd),
-    );
+    return this.run('backupToken', shown, failure, async () => {
+      const token = this.getToken(tokenId);
+      return token instanceof HVLToken ? token.backupToken(sopin, pin, pswd) : failure;
+    });
   }
 
   async restoreToken(

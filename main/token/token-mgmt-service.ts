@@ -50,14 +50,8 @@ export class TokenMgmtService extends Service {
     return this.manager.verifyPIN(tokenId, pin);
   }
 
-  resetPIN(
-    tokenId: string,
-    sopin: string,
-    pin: string,
-    label: string,
-    keyAlgo?: string,
-  ): Promise<ResetPinResult> {
-    return this.replaceKeys(tokenId, () => this.manager.resetPIN(tokenId, sopin, pin, label, keyAlgo));
+  resetPIN(tokenId: string, ...reset: Parameters<BaseToken['resetPIN']>): Promise<ResetPinResult> {
+    return this.replaceKeys(tokenId, () => this.manager.resetPIN(tokenId, ...reset));
   }
 
   initToken(tokenId: string, sopin: string, pin: string, label: string): Promise<RestoreResult> {

@@ -1,11 +1,6 @@
 import { TokenRegStatus, UserType } from '../../common/enums';
 import type { Result } from '../../common/result';
-import type {
-  BackupResult,
-  RegistrationOption,
-  ResetPinResult,
-  RestoreResult,
-} from '../../common/token-results';
+import type { RegistrationOption, ResetPinResult, RestoreResult } from '../../common/token-results';
 import { Logger } from '../core/logger';
 import { Misc } from '../core/misc';
 import { t } from '../locales';
@@ -53,10 +48,7 @@ export async function initToken(
 export async function resetPIN(
   manager: TokenManager,
   tokenId: string,
-  sopin: string,
-  pin: string,
-  label: string,
-  keyAlgo?: string,
+  ...[sopin, pin, label, keyAlgo]: Parameters<BaseToken['resetPIN']>
 ): Promise<ResetPinResult & RestoreResult> {
   const token = manager.getToken(tokenId);
   // Already here: another card of this label would be found below, and its owner told of certificates that he lost.
@@ -95,18 +87,6 @@ async function findReloaded(
     log.error(`findReloaded():Caught Exception = ${failure}`);
     return { tokenId: '', error: error || Misc.getErrMsg(failure) };
   }
-}
-
-export async function backupToken(
-  manager: TokenManager,
-  tokenId: string,
-  sopin: string,
-  pin: string,
-  pswd: string,
-): Promise<BackupResult> {
-  const token = manager.getToken(tokenId);
-  if (token instanceof HVLToken) return token.backupToken(sopin, pin, pswd);
-  return { success: false, error: '', filename: '', base64: '' };
 }
 
 export async function restoreToken(

@@ -8,7 +8,7 @@ import { toResult, type UserOperation, waitForUser } from './user-operation';
 
 const LIMIT_MS = 3_600_000;
 
-const KINDS = {
+export const KINDS = {
   enroll: { name: ActionType.EnrollCertAction, texts: 'enroll-cert' },
   renew: { name: ActionType.RenewCertAction, texts: 'renew-cert' },
   recover: { name: ActionType.RecoverKeyAction, texts: 'recover-key' },

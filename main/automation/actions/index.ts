@@ -4,7 +4,7 @@ import { ApplyPINPolicyAction } from '../../core/apply-pin-policy-action';
 import { AuthMgmtService } from '../../server/sign-in/auth-mgmt-service';
 import { UpdateService } from '../updates/update-service';
 import { ActionFactory } from './action-factory';
-import { CertificateAction } from './certificate-action';
+import { CertificateAction, KINDS } from './certificate-action';
 import { DLInstructionAction } from './dl-instruction-action';
 import { ReauthenticateAction } from './reauthenticate-action';
 import { RetryJobAction } from './retry-job-action';
@@ -22,18 +22,11 @@ export function registerActions(): void {
     ActionType.ReauthenticateAction,
     (userId) => new ReauthenticateAction(userId, AuthMgmtService.getInstance()),
   );
-  ActionFactory.register(
-    ActionType.EnrollCertAction,
-    (userId) => new CertificateAction('enroll', userId, CertMgmtService.getInstance()),
-  );
-  ActionFactory.register(
-    ActionType.RenewCertAction,
-    (userId) => new CertificateAction('renew', userId, CertMgmtService.getInstance()),
-  );
-  ActionFactory.register(
-    ActionType.RecoverKeyAction,
-    (userId) => new CertificateAction('recover', userId, CertMgmtService.getInstance()),
-  );
+  for (const operation of ['enroll', 'renew', 'recover'] as const) {
+    const create = (userId: string) =>
+      new CertificateAction(operation, userId, CertMgmtService.getInstance());
+    ActionFactory.register(KINDS[operation].name, create);
+  }
   ActionFactory.register(ActionType.RetryJobAction, () => new RetryJobAction());
   ActionFactory.register(ActionType.SignInAction, () => new SignInAction(AuthMgmtService.getInstance()));
   ActionFactory.register(ActionType.RunScriptsAction, () => new RunScriptsAction());

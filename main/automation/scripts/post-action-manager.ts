@@ -33,6 +33,8 @@ const PP_TIMEOUT_MS_DEFAULT = 30_000;
 const PP_TIMEOUT_MS_MIN = 1_000;
 const PP_TIMEOUT_MS_MAX = 600_000;
 
+type Run = [tokenId: string, certificate: Certificate, action: ScriptInfo, options?: PostActionOptions];
+
 /**
  * Runs what a profile wants done once a certificate is there: scripts that somebody trusted has signed, and actions of
  * the program itself. What fails is kept, so that the user can run it again.
@@ -64,40 +66,30 @@ export class PostActionManager implements PostScripts {
   }
 
   /** A script waits until the other programs of the computer find the certificate too. */
-  async runAction(
-    tokenId: string,
-    certificate: Certificate,
-    action: ScriptInfo,
-    options?: PostActionOptions,
-  ): Promise<PostActionOutcome> {
-    if (typeof action.type !== 'string') return this.runProcess(tokenId, certificate, action, options);
+  async runAction(...run: Run): Promise<PostActionOutcome> {
+    const [tokenId, certificate, action] = run;
+    if (typeof action.type !== 'string') return this.runProcess(run);
     let hindrance = t('sync-cert-os-store.post-script-sync-error');
     try {
       if (await TokenManager.getInstance().getToken(tokenId).getSyncedStatus(certificate)) {
-        return await this.runScript(tokenId, certificate, action, options);
+        return await this.runScript(...run);
       }
     } catch (error) {
       // The card was pulled out.
       hindrance = Misc.getErrMsg(error);
     }
-    const outcome = failure(action, hindrance);
-    this.keepOutcome(tokenId, certificate, action, outcome, options);
-    return outcome;
+    return this.keepOutcome(run, failure(action, hindrance));
   }
 
   /** Never throws. Nothing is kept of a script that isn't signed or can't run here: to repeat it would not help. */
-  async runScript(
-    tokenId: string,
-    certificate: Certificate,
-    script: ScriptInfo,
-    options?: PostActionOptions,
-  ): Promise<PostActionOutcome> {
+  async runScript(...run: Run): Promise<PostActionOutcome> {
+    const [tokenId, certificate, script] = run;
     try {
       validateScriptConfig(script);
       if (certificate.tokenId !== tokenId) {
         throw new Error("Certificate tokenId doesn't match with the given tokenId");
       }
-      return await this.lock.acquire(LOCK, () => this.verifyAndRun(tokenId, certificate, script, options));
+      return await this.lock.acquire(LOCK, () => this.verifyAndRun(run));
     } catch (error) {
       log.error(`runScript():${script.name}: ${Misc.getErrMsg(error)}`);
       return failure(script, Misc.getErrMsg(error));
@@ -129,16 +121,9 @@ export class PostActionManager implements PostScripts {
     this.cache.drop(this.cache.getBySpkiHash(spkiHash));
   }
 
-  private async verifyAndRun(
-    tokenId: string,
-    certificate: Certificate,
-    script: ScriptInfo,
-    options?: PostActionOptions,
-  ): Promise<PostActionOutcome> {
-    const keep = (outcome: PostActionOutcome) => {
-      this.keepOutcome(tokenId, certificate, script, outcome, options);
-      return outcome;
-    };
+  private async verifyAndRun(run: Run): Promise<PostActionOutcome> {
+    const [tokenId, certificate, script, options] = run;
+    const keep = (outcome: PostActionOutcome) => this.keepOutcome(run, outcome);
     let path = '';
     try {
       path = await writeVerifiedScript(script);
@@ -160,38 +145,31 @@ export class PostActionManager implements PostScripts {
     }
   }
 
-  private async runProcess(
-    tokenId: string,
-    certificate: Certificate,
-    action: ScriptInfo,
-    options?: PostActionOptions,
-  ): Promise<PostActionOutcome> {
+  private async runProcess(run: Run): Promise<PostActionOutcome> {
+    const [tokenId, { id: certId, spkiHash: certSpkiHash }, action, options] = run;
     let outcome = failure(action, t('error.postscript.unknown-error'));
     if (typeof action.type !== 'string' && action.type.processName === 'delete-inactive-certs') {
-      const { id: certId, spkiHash: certSpkiHash } = certificate;
-      const run = { tokenId, certId, certSpkiHash, scriptInfo: action, options };
-      const { success, error } = await new DeleteInactiveCertsAction(run).execute();
+      const deletion = { tokenId, certId, certSpkiHash, scriptInfo: action, options };
+      const { success, error } = await new DeleteInactiveCertsAction(deletion).execute();
       const stdout = t('delete-inactive-cert.success');
       outcome = success
         ? { success, error, id: action.id, exitCode: 0, stdout, stderr: '' }
         : { ...failure(action, error), stderr: error };
     }
-    this.keepOutcome(tokenId, certificate, action, outcome, options);
-    return outcome;
+    return this.keepOutcome(run, outcome);
   }
 
   /** A success takes the earlier failure away. */
   private keepOutcome(
-    tokenId: string,
-    { id: certId, spkiHash: certSpkiHash }: Certificate,
-    scriptInfo: ScriptInfo,
-    { success, error: lastSeenError }: PostActionOutcome,
-    options?: PostActionOptions,
-  ): void {
+    [tokenId, { id: certId, spkiHash: certSpkiHash }, scriptInfo, options]: Run,
+    outcome: PostActionOutcome,
+  ): PostActionOutcome {
+    const { success, error: lastSeenError } = outcome;
     const run = { id: randomUUID(), tokenId, certId, certSpkiHash, scriptInfo, options, lastSeenError };
     const earlier = this.cache.find(run);
     if (!success) this.cache.keep(run);
     else if (earlier) this.cache.drop([earlier]);
+    return outcome;
   }
 }
 

@@ -4,7 +4,7 @@ import type { Module } from '../../pkcs11/module';
 import type { Slot } from '../../pkcs11/slot';
 import { BaseToken } from '../base-token';
 
-/** The token factory makes every kind of token with the same arguments. */
+/** The token factory makes every kind of token with the same arguments. Most kinds take all certificates. */
 export abstract class TokenKind extends BaseToken {
   constructor(module: Module, slot: Slot, handle: Handle, lib: Cryptoki) {
     super(handle, lib);
@@ -13,5 +13,13 @@ export abstract class TokenKind extends BaseToken {
       const shown = { lib: module.lib, slot: slot.index, handle: handle.toString('hex') };
       log.silly(`constructor():${JSON.stringify(shown)}`);
     }
+  }
+
+  areDuplicatesAllowed(): boolean {
+    return true;
+  }
+
+  canInstallCaCertsOnToken(): boolean {
+    return true;
   }
 }

@@ -1,7 +1,7 @@
 import { dirname } from 'node:path';
 import { UserType, YubiKeySlot } from '../../../common/enums';
 import type { Result } from '../../../common/result';
-import type { ImportOptions, ImportResult, ResetPinResult } from '../../../common/token-results';
+import type { ImportResult, ResetPinResult } from '../../../common/token-results';
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
 import type { CmdResponse } from '../../core/shell-exec';
@@ -77,17 +77,8 @@ export class YubiKey extends TokenKind {
     return pins.resetPIN(this, userpin, keyAlgo);
   }
 
-  override async importCert(
-    format: string,
-    datab64: string,
-    passwd: string | undefined,
-    importCA: string[] | undefined,
-    extractable: boolean | undefined,
-    options: ImportOptions = {},
-  ): Promise<ImportResult> {
-    return importToYubiKey(this, { format, datab64, passwd, options }, () =>
-      super.importCert(format, datab64, passwd, importCA, extractable, options),
-    );
+  override async importCert(...file: Parameters<TokenKind['importCert']>): Promise<ImportResult> {
+    return importToYubiKey(this, file, () => super.importCert(...file));
   }
 
   override async getSyncedStatus(tokenCert: Certificate): Promise<boolean> {

@@ -1,8 +1,9 @@
-import type { ImportOptions, ImportResult } from '../../../../common/token-results';
+import type { ImportResult } from '../../../../common/token-results';
 import { Logger } from '../../../core/logger';
 import { Misc } from '../../../core/misc';
 import { t } from '../../../locales';
 import type { Certificate } from '../../../pki/certificate';
+import type { BaseToken } from '../../base-token';
 import { reopen } from '../../ops/login';
 import { failed } from '../../outcome';
 import { sendUpdate } from '../../send-update';
@@ -10,17 +11,10 @@ import type { YubiKey } from '../yubikey';
 
 const log = Logger.getLogger('YubiKey');
 
-export interface CertificateSource {
-  format: string;
-  datab64: string;
-  passwd: string | undefined;
-  options: ImportOptions;
-}
-
 /** Imports with `install`, and on Windows copies the user's certificate into the system's store. */
 export async function importToYubiKey(
   token: YubiKey,
-  { format, datab64, passwd, options }: CertificateSource,
+  [format, datab64, passwd, , , options = {}]: Parameters<BaseToken['importCert']>,
   install: () => Promise<ImportResult>,
 ): Promise<ImportResult> {
   // A file that can't be read has none, and `install` says why.
