@@ -13,6 +13,8 @@ import { getSlot } from './key-stores';
 /** A key that the program makes in a place, as long as the web service hasn't issued its certificate. */
 interface BegunKey {
   purpose: string;
+  /** Tells its request from all others. On the token the key has the id of its place. */
+  keyId: string;
   /** What lay there before, unless it was of an earlier try. */
   before?: string;
   /** Absent until the key is made. */
@@ -67,25 +69,27 @@ export class KeyPlace {
   }
 
   /** Makes a key here, and remembers what for. */
-  async fill<T>(purpose: string, makeKey: () => Promise<T>): Promise<T> {
+  async fill<T>(purpose: string, keyId: string, makeKey: () => Promise<T>): Promise<T> {
     assertSameCard(this.token);
     const before = this.isLeft(purpose) ? undefined : this.readKey();
-    this.remember({ purpose, before });
+    this.remember({ purpose, keyId, before });
     const outcome = await makeKey();
     const publicKey = this.readKey();
     if (publicKey === before) this.settle();
-    else this.remember({ purpose, publicKey });
+    else this.remember({ purpose, keyId, publicKey });
     return outcome;
   }
 
-  /** Removes the key that was made here, unless the user has put another one in its place. Never throws. */
-  async empty(): Promise<void> {
-    if (await removeKeys(this.token, this.objectId, () => this.hasBegunKey())) this.settle();
+  /** Removes the key that was made here, unless another one has taken its place. Never throws. */
+  async empty(keyId: string): Promise<void> {
+    if (begunKeys.get(this.id)?.keyId !== keyId) return;
+    if (await removeKeys(this.token, this.objectId, () => this.hasBegunKey(keyId))) this.settle();
   }
 
   /** Whether the key that was made here still lies here. */
-  hasBegunKey(): boolean {
-    return begunKeys.get(this.id)?.publicKey === this.readKey();
+  hasBegunKey(keyId: string): boolean {
+    const begun = begunKeys.get(this.id);
+    return begun?.keyId === keyId && begun.publicKey === this.readKey();
   }
 
   /** The key here counts from now on, or is gone. */

@@ -57,7 +57,7 @@ export async function generateRequest(
   };
   const generate = () =>
     token.generate('PKCS10', keyType, getTokenKeySize(key), signAlgo, keyExportable, options);
-  const answer = await (place ? place.fill(purpose, generate) : generate());
+  const answer = await (place ? place.fill(purpose, keyId, generate) : generate());
   const request = toRequest(token, profile, answer.csr, keyId);
   // Some tokens make the key and then don't sign with it.
   if (!answer.success && !place) await request.discard();
@@ -78,8 +78,8 @@ export function toRequest(
     token,
     csr,
     keyId,
-    hasKey: () => keyId === '' || (place ? place.hasBegunKey() : hasKeys(token, id)),
-    discard: async () => keyId !== '' && (place ? place.empty() : removeKeys(token, id)),
+    hasKey: () => keyId === '' || (place ? place.hasBegunKey(keyId) : hasKeys(token, id)),
+    discard: async () => keyId !== '' && (place ? place.empty(keyId) : removeKeys(token, id)),
   };
 }
 

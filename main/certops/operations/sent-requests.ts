@@ -9,7 +9,6 @@ import { HksCertManager } from '../../server/records/hks-cert-manager';
 import { HksEnrollManager } from '../../server/records/hks-enroll-manager';
 import type { BaseToken } from '../../token/base-token';
 import { TokenManager } from '../../token/token-manager';
-import { KeyPlace } from './key-place';
 import { type KeyRequest, toRequest } from './key-request';
 import type { Matter } from './offers';
 import { isMissing } from './resume-check';
@@ -24,8 +23,6 @@ interface SentRequest {
   tokenHash: string;
   csr: string;
   keyId: string;
-  /** The key itself, on tokens with fixed places: by now another one may lie there. */
-  keyInPlace?: string;
   /** Tells what it asks for. */
   digest: string;
 }
@@ -43,10 +40,9 @@ export function keepRequest(
 ): void {
   // Without a key of its own nothing would be left of it.
   if (!keyId) return;
-  const keyInPlace = KeyPlace.find(token, profile)?.readKey();
   const digest = toDigest(contents);
   const known = { enrollmentId, userId, profileId: profile.id, tokenHash: token.hash };
-  sent.set(enrollmentId, { ...known, csr, keyId, keyInPlace, digest });
+  sent.set(enrollmentId, { ...known, csr, keyId, digest });
   sent.save();
 }
 
@@ -131,11 +127,10 @@ export function forgetLostRequests(tokenHash: string, profiles: readonly CertPro
 function hasKey(
   token: BaseToken,
   profile: CertProfileRecord,
-  { csr, keyId, keyInPlace }: SentRequest,
+  { csr, keyId }: SentRequest,
 ): boolean | undefined {
   try {
-    const isUnchanged = KeyPlace.find(token, profile)?.readKey() === keyInPlace;
-    return isUnchanged && toRequest(token, profile, csr, keyId).hasKey();
+    return toRequest(token, profile, csr, keyId).hasKey();
   } catch (error) {
     log.warn(`hasKey():${token.id}: ${Misc.getErrMsg(error)}`);
     return undefined;

@@ -195,6 +195,21 @@ describe('When the user has a new key made in the place of another one, and then
   });
 });
 
+it('a renewal that was approved after its key had to make room gets its certificate for another key', async () => {
+  expect(await enroll(HARDWARE, yubiKey.id)).toMatchObject({ error: '' });
+  const { id: hksCertId, certProfileId: profileId } = world.state.certificates[0]!.record;
+  const renew = () => registry.renew({ tokenId: yubiKey.id, profileId, hksCertId });
+  await withPolicy(HARDWARE, { manualApproval: true }, () =>
+    withPolicy(OTHER, { manualApproval: true }, async () => {
+      const { enrollmentId } = await renew();
+      expect(await enroll(OTHER, yubiKey.id)).toMatchObject({ error: '', status: 'PENDING' });
+      await decide(world, enrollmentId, EnrollStatus.ISSUED);
+    }),
+  );
+  expect(await renew()).toMatchObject({ success: true, error: '' });
+  expect(await sign(world.state.certificates[1]!.record.thumbprintSha256)).toBe('');
+});
+
 describe('The key that the user imports stays, with its certificate, while the program enrolls by itself and', () => {
   let importing: Promise<void> | undefined;
   /** Has him import it right after the new key is made. */
