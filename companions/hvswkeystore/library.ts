@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { CKA, CKF, CKR, CKS, CKU, KeyType, MechanismEnum } from '../../platform/cryptoki/constants';
 import { toHandle } from '../../platform/cryptoki/handle';
+import { padLabel } from '../../platform/cryptoki/structures';
 import type {
   Attribute,
   AttributeAnswer,
@@ -38,17 +39,7 @@ interface PendingLogin {
   accept(key: Buffer): void;
 }
 
-const LABEL_SIZE = 32;
-
-/** As much of the label as CK_TOKEN_INFO holds, in whole characters and without trailing blanks. */
-function fitLabel(label: string): string {
-  let fitting = '';
-  for (const character of label) {
-    if (Buffer.byteLength(fitting + character) > LABEL_SIZE) break;
-    fitting += character;
-  }
-  return fitting.trimEnd();
-}
+const fitLabel = (label: string) => padLabel(label).toString().trimEnd();
 
 function toNumber(handle: Handle): number {
   return handle.length === 8 ? Number(handle.readBigUInt64BE()) : 0;

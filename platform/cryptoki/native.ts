@@ -4,7 +4,7 @@ import type { FunctionName } from './functions';
 import { toHandle } from './handle';
 import { readAttributes } from './native-attributes';
 import { type Argument, NativeLibrary, NULL, type Pointer } from './native-library';
-import { attributeFields, mechanismFields } from './structures';
+import { attributeFields, mechanismFields, padLabel } from './structures';
 import type {
   Attribute,
   AttributeAnswer,
@@ -24,16 +24,8 @@ import type {
 const SIGNATURE_ROOM = 50_000;
 /** What an encryption can add to its data: padding, a tag, or a whole RSA block. */
 const CIPHER_ROOM = 1024;
-const TOKEN_LABEL_LENGTH = 32;
 /** CKF_OS_LOCKING_OK */
 const SEVERAL_THREADS = 2;
-
-function padLabel(label: string): Buffer {
-  const padded = Buffer.alloc(TOKEN_LABEL_LENGTH, ' ');
-  // `write` never cuts a character in two.
-  padded.write(label);
-  return padded;
-}
 
 /** A PKCS#11 library of the operating system's own kind. */
 export class NativeCryptoki implements Cryptoki {
@@ -96,7 +88,7 @@ export class NativeCryptoki implements Cryptoki {
   C_GetTokenInfo(slot: Handle): CkTokenInfo {
     const info = this.library.readInfo('C_GetTokenInfo', slot);
     const token = {
-      label: info.text(TOKEN_LABEL_LENGTH),
+      label: info.text(32),
       manufacturerID: info.text(32),
       model: info.text(16),
       serialNumber: info.text(16),

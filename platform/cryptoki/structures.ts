@@ -111,6 +111,14 @@ export class StructureReader {
   }
 }
 
+/** As much of a token's label as CK_TOKEN_INFO holds. */
+export function padLabel(label: string): Buffer {
+  const padded = Buffer.alloc(32, ' ');
+  // `write` never cuts a character in two.
+  padded.write(label);
+  return padded;
+}
+
 const lengthOf = (bytes: Uint8Array | undefined) => bytes?.length ?? 0;
 
 /** CK_ATTRIBUTE[] */

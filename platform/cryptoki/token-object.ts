@@ -11,7 +11,7 @@ import {
   parseValue,
   Template,
 } from './template';
-import type { Attribute, Cryptoki, Handle } from './types';
+import type { Attribute, Handle } from './types';
 
 type Values<N extends AttributeName> = { [K in N]: AttributeValue<K> };
 
@@ -20,9 +20,8 @@ export class TokenObject extends HandleObject {
   constructor(
     handle: Handle,
     readonly session: Session,
-    lib: Cryptoki = session.lib,
   ) {
-    super(handle, lib);
+    super(handle, session.lib);
   }
 
   get class(): ObjectClass {
