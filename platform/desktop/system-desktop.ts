@@ -32,6 +32,8 @@ import { BrowserWindow, type WindowHost } from './window';
 
 /** How long a quit waits for the work of "will-quit". */
 const QUIT_LIMIT_MS = 10_000;
+/** By then the start is mostly over. */
+const LOAD_AFTER_MS = 1_000;
 
 const SURFACES: Partial<Record<NodeJS.Platform, new (options: SurfaceOptions) => Surface>> = {
   darwin: MacSurface,
@@ -93,6 +95,8 @@ export class SystemDesktop extends Emitter<ApplicationEvents> implements Desktop
       })
       .catch((error) => this.options.log.debug(`The desktop names no colours: ${error.message}`));
     this.emit('ready');
+    // It takes as long to load as all the rest, and the first window would wait for it.
+    setTimeout(() => void import('puppeteer-core').catch(() => undefined), LOAD_AFTER_MS).unref();
     for (const handover of this.earlyHandovers.splice(0)) this.onHandover(handover);
   }
 
