@@ -1,5 +1,6 @@
 import { BaseCache } from './cache';
 import { ConfigManager } from './config/config-manager';
+import { once } from './once';
 
 const DEFAULT_TTL_SEC = 604_800;
 
@@ -14,11 +15,6 @@ export class RecordCache<T extends object> extends BaseCache<T> {
 /** The class of the one cache with this label. */
 export function singleCache<T extends object>(label: string, keepsExpired = false) {
   return class SingleCache extends RecordCache<T> {
-    private static instance: SingleCache | undefined;
-
-    static getInstance(): SingleCache {
-      SingleCache.instance ??= new SingleCache(label, keepsExpired);
-      return SingleCache.instance;
-    }
+    static readonly getInstance = once(() => new SingleCache(label, keepsExpired));
   };
 }

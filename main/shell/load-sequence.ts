@@ -51,12 +51,12 @@ export async function loadSequence(): Promise<void> {
   logExtraAuthorities();
   await requireSingleInstance();
   await requireApiPorts();
-  clearFolders();
+  await clearFolders();
   if (Misc.isWin()) await requirePowerShell();
   log.info('init: Hardware Acceleration is disabled');
   await registerScheme();
-  await registerBundles();
-  if (!Misc.isWin()) await openAtLogin();
+  await attempt('Bundles will not open by themselves', () => desktop().registerFileType(SMPB_EXTENSION));
+  if (!Misc.isWin()) await attempt('The program will not open at login', () => desktop().openAtLogin());
   registerEvents();
 }
 
@@ -77,18 +77,14 @@ function logExtraAuthorities(): void {
   log.debug(certificates === '' ? `init: CA File is Empty${file}` : `init: CA File=${certificates}`);
 }
 
-function clearFolders(): void {
+async function clearFolders(): Promise<void> {
   try {
     undoReplacement();
   } catch (error) {
     log.error(`init: The token that a restore has removed isn't back yet: ${Misc.getErrMsg(error)}`);
   }
   for (const folder of [HKW_HOME, CACHE_DIR, LOG_DIR]) {
-    try {
-      removeUnfinished(folder);
-    } catch (error) {
-      log.warn(`init: Unfinished files stay in ${folder}: ${Misc.getErrMsg(error)}`);
-    }
+    await attempt(`Unfinished files stay in ${folder}`, () => removeUnfinished(folder));
   }
 }
 
@@ -97,18 +93,11 @@ async function registerScheme(): Promise<void> {
   log.info(`${isRegistered ? 'Success' : 'Failed at'} setAsDefaultProtocolClient()`);
 }
 
-async function registerBundles(): Promise<void> {
+/** For what the program can do without. */
+async function attempt(consequence: string, step: () => unknown): Promise<void> {
   try {
-    await desktop().registerFileType(SMPB_EXTENSION);
+    await step();
   } catch (error) {
-    log.warn(`init: Bundles will not open by themselves: ${Misc.getErrMsg(error)}`);
-  }
-}
-
-async function openAtLogin(): Promise<void> {
-  try {
-    await desktop().openAtLogin();
-  } catch (error) {
-    log.warn(`init: The program will not open at login: ${Misc.getErrMsg(error)}`);
+    log.warn(`init: ${consequence}: ${Misc.getErrMsg(error)}`);
   }
 }

@@ -33,15 +33,11 @@ export interface Wanted {
   also?: Wanted;
 }
 
-type Find<Name extends CommandName> = (
-  parameter: Parameter<Name>,
-) => Wanted | undefined | Promise<Wanted | undefined>;
-
 interface Rule<Name extends CommandName> {
   /** What the reply has beside the refusal. */
   refused: ReplyMembers<Name>;
   /** Nothing where the command does no harm this time. */
-  find: Find<Name>;
+  find(parameter: Parameter<Name>): Wanted | undefined | Promise<Wanted | undefined>;
 }
 
 /** They harm nobody, or need a PIN that only the user knows. */
@@ -53,8 +49,7 @@ type Harmless =
 
 /**
  * What a web page may not do by itself: let a key or a password out, take a key away, end the user's sign-in, start a
- * program. Every
- * command stands here or among the harmless ones.
+ * program. Every command stands here or among the harmless ones.
  */
 export const questions: { readonly [Name in Exclude<CommandName, Harmless>]: Rule<Name> } = {
   exportCert: {

@@ -102,21 +102,17 @@ export function removeRecord<T extends { id: string }>(
   for (const object of findObjects(session, kind, id)) session.destroy(object);
 }
 
-function findObjects<T extends { id: string }>(
-  session: Session,
-  kind: RecordKind<T>,
-  id?: string,
-): TokenObject[] {
-  return [...session.find(template(kind, id))];
-}
+const findObjects = (session: Session, ...record: Parameters<typeof template>) => [
+  ...session.find(template(...record)),
+];
 
-function template<T extends { id: string }>({ objectId }: RecordKind<T>, id?: string): AttributeTemplate {
+function template({ objectId }: Pick<RecordKind<never>, 'objectId'>, id?: string): AttributeTemplate {
   return {
     class: ObjectClass.DATA,
     token: true,
     private: true,
     modifiable: false,
-    ...(id === undefined ? {} : { label: id }),
+    ...(id !== undefined && { label: id }),
     application: CKAPP_NAME,
     objectId,
   };

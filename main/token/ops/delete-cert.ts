@@ -9,7 +9,7 @@ import type { BaseToken } from '../base-token';
 import { failed } from '../outcome';
 import { assertSameCard } from '../same-card';
 import { tokenHooks } from '../token-hooks';
-import { requireLogin } from './locked-work';
+import { requireLogin, runLocked } from './locked-work';
 import { type KeyItem, type KeyMap, keyMatcher } from './match-keys';
 import { readCertificate } from './read-certificate';
 import { isMadeByYubico } from './yubikey-slots';
@@ -21,29 +21,21 @@ const log = Logger.getLogger('BaseToken');
  * keys may have stayed, with or without an `error`.
  */
 export async function deleteCert(token: BaseToken, certId: string): Promise<Result> {
-  const start = performance.now();
   const cert = token.certificates.get(certId);
   if (!cert) return failed(t('error.cert-not-exist'));
   const { crypto } = token;
   if (!crypto) return failed('Not Found Crypto');
 
-  const result: Result = { success: false, error: '' };
-  await token.withLock(async () => {
-    try {
-      await requireLogin(token, 'delete');
-      assertSameCard(token);
-      await destroyCertificate(crypto, cert);
-      result.success = true;
-      await destroyKeys(token, crypto, cert);
-    } catch (error) {
-      log.error(`deleteCert():Caught Exception = ${error}`);
-      result.error = Misc.getErrMsg(error);
-    }
+  let success = false;
+  const { error } = await runLocked(token, 'deleteCert', async () => {
+    await requireLogin(token, 'delete');
+    assertSameCard(token);
+    await destroyCertificate(crypto, cert);
+    success = true;
+    await destroyKeys(token, crypto, cert);
   });
-  if (result.success) await forget(token, cert);
-  const elapsed = (performance.now() - start).toFixed(2);
-  log.info(`deleteCert():result = ${JSON.stringify(result)}, elapsed = ${elapsed} (ms)`);
-  return result;
+  if (success) await forget(token, cert);
+  return { success, error };
 }
 
 export async function destroyCertificate({ certStorage }: Crypto, { id, pem }: Certificate): Promise<void> {
