@@ -8,23 +8,21 @@ export class X509CertificateObject extends TokenObject {}
 export class WtlsCertificateObject extends TokenObject {}
 export class AttributeCertificateObject extends TokenObject {}
 
+const KINDS: Partial<Record<number, typeof TokenObject>> = {
+  [CKC.X_509]: X509CertificateObject,
+  [CKC.WTLS]: WtlsCertificateObject,
+  [CKC.X_509_ATTR_CERT]: AttributeCertificateObject,
+};
+
 /** The certificate object of the kind that its certificate type names. */
 function toCertificateObject(object: TokenObject): TokenObject {
   const type = object.getAttribute('certType');
   log.debug(`register():cert.type = ${type}`);
-  switch (type) {
-    case CKC.X_509:
-      return new X509CertificateObject(object.handle, object.session);
-    case CKC.WTLS:
-      return new WtlsCertificateObject(object.handle, object.session);
-    case CKC.X_509_ATTR_CERT:
-      return new AttributeCertificateObject(object.handle, object.session);
-    default: {
-      const message = `Unknown certificate (CKC_?) type '${type}'`;
-      log.error(`register():${message}`);
-      throw new Error(message);
-    }
-  }
+  const Kind = KINDS[type];
+  if (Kind) return new Kind(object.handle, object.session);
+  const message = `Unknown certificate (CKC_?) type '${type}'`;
+  log.error(`register():${message}`);
+  throw new Error(message);
 }
 
 objectTypes.set(ObjectClass.CERTIFICATE, toCertificateObject);
