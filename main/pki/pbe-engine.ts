@@ -22,6 +22,8 @@ const PBKDF2_OID = '1.2.840.113549.1.5.12';
  */
 const MAX_ROUNDS = 20_000_000;
 
+const MAC_PARAMETERS = ['password', 'hashAlgorithm', 'salt', 'iterationCount'] as const;
+
 interface PbeEncryptParameters extends Omit<pkijs.CryptoEngineEncryptParams, 'contentEncryptionAlgorithm'> {
   contentEncryptionAlgorithm: CipherParameters;
   /** "PBES2" unless given. */
@@ -133,14 +135,7 @@ export class PbeCryptoEngine extends pkijs.CryptoEngine {
   override async stampDataWithPassword(
     parameters: pkijs.CryptoEngineStampDataWithPasswordParams,
   ): Promise<ArrayBuffer> {
-    pkijs.ParameterError.assert(
-      parameters,
-      'password',
-      'hashAlgorithm',
-      'salt',
-      'iterationCount',
-      'contentToStamp',
-    );
+    pkijs.ParameterError.assert(parameters, ...MAC_PARAMETERS, 'contentToStamp');
     const { hashAlgorithm, password, salt, iterationCount, contentToStamp } = parameters;
     const bits = this.getHashAlgorithmLength(hashAlgorithm);
     const source = this.source(new Uint8Array(password), salt, iterationCount);
@@ -157,15 +152,7 @@ export class PbeCryptoEngine extends pkijs.CryptoEngine {
   override async verifyDataStampedWithPassword(
     parameters: pkijs.CryptoEngineVerifyDataStampedWithPasswordParams,
   ): Promise<boolean> {
-    pkijs.ParameterError.assert(
-      parameters,
-      'password',
-      'hashAlgorithm',
-      'salt',
-      'iterationCount',
-      'contentToVerify',
-      'signatureToVerify',
-    );
+    pkijs.ParameterError.assert(parameters, ...MAC_PARAMETERS, 'contentToVerify', 'signatureToVerify');
     const { hashAlgorithm, password, salt, iterationCount, contentToVerify, signatureToVerify } = parameters;
     return pbeCryptoFunctions.verifyDataStampedWithPassword(
       hashAlgorithm,
