@@ -53,8 +53,10 @@ export async function order(
     if (!issued) throw new Error('Error during pickup certificate');
     return accept(issued);
   } catch (error) {
-    const isRefused = error instanceof RefusalError && !GATEWAY_FAILURES.includes(error.status);
     const { enrollmentId } = result;
+    // Another request would have to be approved anew.
+    const passing = enrollmentId && policy.manualApproval ? ANY_FAILURE : GATEWAY_FAILURE;
+    const isRefused = error instanceof RefusalError && !passing.test(error.status);
     const record = enrollmentId ? await findRecord(client, enrollmentId) : undefined;
     const issued = record && (await fetchIssued(client, policy, record));
     if (issued) return accept(issued);
@@ -74,7 +76,8 @@ const OPEN: readonly string[] = [EnrollStatus.READY, EnrollStatus.ISSUED];
 const ENDED: readonly string[] = [EnrollStatus.REJECTED, EnrollStatus.EXPIRED, EnrollStatus.DELETED];
 
 /** Whoever stands before the web service has given up waiting, and it may still be at work. */
-const GATEWAY_FAILURES = ['502', '503', '504'];
+const GATEWAY_FAILURE = /^50[234]$/;
+const ANY_FAILURE = /^5/;
 
 /** The user has waited for the first answer already. */
 const PATIENCE_MS = 8_000;

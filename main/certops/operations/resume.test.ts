@@ -183,6 +183,10 @@ describe('A certificate that was issued comes with the next check', () => {
     await withPolicy(BY_HAND, { manualApproval: true }, async () => {
       await enroll(BY_HAND);
       ofProfile(world.state.enrollments)[0]!.status = EnrollStatus.READY;
+      world.overrides = [{ path: '/api/v1/cert/issuance', status: 500 }];
+      await check();
+      world.overrides = [];
+      posted.length = 0;
       await check();
       await check();
     });
