@@ -8,7 +8,8 @@ export function download(request: FetchRequest): Promise<FetchResponse> {
   const { timeoutSec } = ConfigManager.getInstance().getConfig().setting.hvTlsClient;
   return NetworkManager.getInstance().fetch({
     ...request,
-    timeout: boundTimeout(timeoutSec),
+    // Long lists and slow authorities may have more time than the web service.
+    timeout: typeof timeoutSec === 'number' ? timeoutSec : boundTimeout(timeoutSec),
     signal: currentCaller().stop,
   });
 }

@@ -4,10 +4,13 @@ import * as pkijs from 'pkijs';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import { OpensslAuthority } from '../../../testbed/harness/openssl-authority';
 import { BaseCache } from '../../core/cache';
+import { ConfigManager } from '../../core/config/config-manager';
+import { NetworkManager } from '../../core/net/network-manager';
 import { Certificate } from '../../pki/certificate';
 import { PKCS7 } from '../../pki/pkcs7';
 import { isIssuedBy } from './authorities';
 import { CRLManager } from './crl-manager';
+import { download } from './download';
 import forged from './forged-issuer.fixture.json';
 import { OCSPManager } from './ocsp-manager';
 import { parseCertificate } from './parse-certificate';
@@ -81,7 +84,10 @@ beforeEach(() => {
     list: () => authority.revocationList(),
   };
 });
-afterEach(() => void vi.useRealTimers());
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
 
 function issue(name: string, section: string): void {
   certificates[name] = parse(authority.issue(name, section));
@@ -278,4 +284,16 @@ it('tells the issuer from a stranger whose key was made to fit the signature', (
   const certificate = read(forged.certificate);
   expect(isIssuedBy(certificate, read(forged.issuer))).toBe(true);
   expect(isIssuedBy(certificate, read(forged.forgedIssuer))).toBe(false);
+});
+
+it.each([
+  { timeoutSec: 120, timeout: 120 },
+  { timeoutSec: '30s' as never, timeout: 10 },
+])('waits as long as the setting $timeoutSec says', async ({ timeoutSec, timeout }) => {
+  const config = ConfigManager.getInstance().getConfig();
+  config.setting.hvTlsClient = { timeoutSec };
+  vi.spyOn(ConfigManager.getInstance(), 'getConfig').mockReturnValue(config);
+  const fetch = vi.spyOn(NetworkManager.getInstance(), 'fetch').mockResolvedValue({} as never);
+  await download({ url: 'http://authority.example/list' });
+  expect(fetch).toHaveBeenCalledWith(expect.objectContaining({ timeout }));
 });
