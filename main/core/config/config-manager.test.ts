@@ -161,6 +161,12 @@ describe('the files', () => {
     });
   });
 
+  it('may name the port of the proxy as a number', () => {
+    const customProxy = { type: 'http', server: 'proxy.local', port: 8080 };
+    const manager = open({ setting: { proxySettings: { type: 'custom', customProxy } } });
+    expect(manager.getProxySettings().customProxy.port).toBe('8080');
+  });
+
   it('serve although sections are missing in them, and store a change', () => {
     open().close();
     const { keystores: _, services: _services, ...content } = stored();

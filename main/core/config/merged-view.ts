@@ -76,12 +76,14 @@ function mergeSetting(setting: Configuration['setting'], overlay: Overlay): void
 /** Whoever edits a file writes short records such as {"type": "system"}: readers still find every member. */
 function wholeProxyRecord(written: unknown, source: NonNullable<ProxySettings['source']>): ProxySettings {
   const record = isRecord(written) ? written : {};
-  const { authInfo, customProxy } = defaultProxySettings;
+  const { authInfo } = defaultProxySettings;
+  const customProxy = { ...defaultProxySettings.customProxy, ...(record.customProxy as object) };
   return {
     ...defaultProxySettings,
     ...record,
     authInfo: { ...authInfo, ...(record.authInfo as object) },
-    customProxy: { ...customProxy, ...(record.customProxy as object) },
+    // Administrators also write it as a number.
+    customProxy: { ...customProxy, port: String(customProxy.port) },
     source,
   };
 }
