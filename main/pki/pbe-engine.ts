@@ -7,7 +7,6 @@ import {
   type CipherParameters,
   findCipher,
   findCipherByOid,
-  HASH_BITS,
   PBES1_IV_LENGTH,
   PBES1_SCHEMES,
 } from './pbe-algorithms';
@@ -127,9 +126,9 @@ export class PbeCryptoEngine extends pkijs.CryptoEngine {
   }
 
   getHashAlgorithmLength(hashAlgorithm: string): number {
-    const bits = HASH_BITS[hashAlgorithm.toLowerCase()];
+    const [, bits] = /^sha-(1|256|384|512)$/i.exec(hashAlgorithm) ?? [];
     if (!bits) throw new Error(`Incorrect 'parameters.hashAlgorithm' parameter: ${hashAlgorithm}`);
-    return bits;
+    return bits === '1' ? 160 : Number(bits);
   }
 
   override async stampDataWithPassword(

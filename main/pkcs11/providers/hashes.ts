@@ -3,19 +3,11 @@ import { MechanismEnum, RsaMgf } from '../../../platform/cryptoki/constants';
 import type { CryptoKey } from '../crypto-key';
 
 /** The hashes of signatures as the names of mechanisms spell them. */
-const SPELLINGS = {
-  'SHA-1': 'SHA1',
-  'SHA-224': 'SHA224',
-  'SHA-256': 'SHA256',
-  'SHA-384': 'SHA384',
-  'SHA-512': 'SHA512',
-} as const;
+const SPELLINGS = ['SHA1', 'SHA224', 'SHA256', 'SHA384', 'SHA512'] as const;
 
-type Spelling = (typeof SPELLINGS)[keyof typeof SPELLINGS];
-
-export function spellHash(name: string): Spelling {
-  const hash = name.toUpperCase();
-  if (Object.hasOwn(SPELLINGS, hash)) return SPELLINGS[hash as keyof typeof SPELLINGS];
+export function spellHash(name: string): (typeof SPELLINGS)[number] {
+  const spelling = SPELLINGS.find((each) => each.replace('SHA', 'SHA-') === name.toUpperCase());
+  if (spelling) return spelling;
   throw new core.OperationError(`Cannot create PKCS11 mechanism from algorithm '${name}'`);
 }
 
