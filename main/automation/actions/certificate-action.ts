@@ -1,25 +1,19 @@
-import { ActionStatus, ActionType } from '../../../common/enums';
+import { ActionStatus } from '../../../common/enums';
 import { Action, type ActionResult } from '../../../common/notice';
 import type { Result } from '../../../common/result';
 import { CertManager } from '../../certops/cert-manager';
 import { certOpsHooks } from '../../certops/certops-hooks';
+import { ACTIONS } from '../../certops/operations/offers';
+import type { AutoOperationType } from '../../certops/types';
 import { t } from '../../locales';
 import { toResult, type UserOperation, waitForUser } from './user-operation';
 
 const LIMIT_MS = 3_600_000;
 
-export const KINDS = {
-  enroll: { name: ActionType.EnrollCertAction, texts: 'enroll-cert' },
-  renew: { name: ActionType.RenewCertAction, texts: 'renew-cert' },
-  recover: { name: ActionType.RecoverKeyAction, texts: 'recover-key' },
-} as const;
-
-type Operation = keyof typeof KINDS;
-
 type Open = (parameter: { operation: 'open'; profileId: string; hksCertId: string }) => Promise<Result>;
 
 /** The certificate service, as far as actions open its window. */
-export interface CertificateService extends UserOperation, Record<Operation, Open> {
+export interface CertificateService extends UserOperation, Record<AutoOperationType, Open> {
   /** The user has taken too long: the service is free for the next operation. */
   sessionTimeout(): void;
   /** What was asked for last comes once somebody has approved it. */
@@ -33,16 +27,16 @@ export interface CertificateService extends UserOperation, Record<Operation, Ope
 export class CertificateAction extends Action {
   override os = true;
   /** Private: the action is stored as JSON. */
-  readonly #operation: Operation;
+  readonly #operation: AutoOperationType;
   readonly #service: CertificateService;
 
-  constructor(operation: Operation, userId: string, service: CertificateService) {
+  constructor(operation: AutoOperationType, userId: string, service: CertificateService) {
     super();
-    const { name, texts } = KINDS[operation];
+    const texts = operation === 'recover' ? 'recover-key' : (`${operation}-cert` as const);
     this.userId = userId;
-    this.actionName = name;
+    this.actionName = ACTIONS[operation];
     // Its poster names the profile or the certificate too.
-    this.uniqueId = name;
+    this.uniqueId = this.actionName;
     this.titleId = `action.title.${texts}`;
     this.messageId = `action.msg.${texts}`;
     this.actionTitleId = `action.actionTitle.${texts}`;

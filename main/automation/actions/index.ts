@@ -1,10 +1,11 @@
 import { ActionType } from '../../../common/enums';
 import { CertMgmtService } from '../../certops/cert-mgmt-service';
+import { ACTIONS } from '../../certops/operations/offers';
 import { ApplyPINPolicyAction } from '../../core/apply-pin-policy-action';
 import { AuthMgmtService } from '../../server/sign-in/auth-mgmt-service';
 import { UpdateService } from '../updates/update-service';
 import { ActionFactory } from './action-factory';
-import { CertificateAction, KINDS } from './certificate-action';
+import { CertificateAction } from './certificate-action';
 import { DLInstructionAction } from './dl-instruction-action';
 import { ReauthenticateAction } from './reauthenticate-action';
 import { RetryJobAction } from './retry-job-action';
@@ -25,7 +26,7 @@ export function registerActions(): void {
   for (const operation of ['enroll', 'renew', 'recover'] as const) {
     const create = (userId: string) =>
       new CertificateAction(operation, userId, CertMgmtService.getInstance());
-    ActionFactory.register(KINDS[operation].name, create);
+    ActionFactory.register(ACTIONS[operation], create);
   }
   ActionFactory.register(ActionType.RetryJobAction, () => new RetryJobAction());
   ActionFactory.register(ActionType.SignInAction, () => new SignInAction(AuthMgmtService.getInstance()));

@@ -14,20 +14,11 @@ import type { BaseToken } from '../../token/base-token';
 import { assertSameCard } from '../../token/same-card';
 import { TokenManager } from '../../token/token-manager';
 import type { CertManager } from '../cert-manager';
-import type { OperationType } from '../types';
 import { KeyPlace } from './key-place';
 
 /** How a certificate that the web service has given gets onto the token and into the registry. */
 
 const log = Logger.getLogger('CertOpsBase');
-
-/** In the texts for the user. */
-const PAST: Record<OperationType, 'enrolled' | 'renewed' | 'recovered' | 'resumed'> = {
-  enroll: 'enrolled',
-  renew: 'renewed',
-  recover: 'recovered',
-  resume: 'resumed',
-};
 
 /** The token as the program knows it now: while the web service was at work, its key store may have been read anew. */
 function findAgain(token: BaseToken): BaseToken {
@@ -104,7 +95,8 @@ export async function findArrived(
   // It may have come by itself, while the user looks at the page of this token.
   TokenManager.getInstance().sendUpdate();
   const certificate = registry.getCertByThumbPrintSha256(thumbprintSha256, token.hash);
-  if (!certificate) throw new Error(t(`error.${PAST[result.type]}-cert-not-found`));
+  const past = result.type === 'resume' ? 'resumed' : (`${result.type}ed` as const);
+  if (!certificate) throw new Error(t(`error.${past}-cert-not-found`));
   result.cert = certificate;
   result.certId = certificate.id;
   const record = (await records.getAll(false, false, false)).find(

@@ -1,7 +1,6 @@
 import type { CertProfileRecord } from '../../../common/cert-profile';
 import { KeyStoreIds, PolicyKSType, YubiKeySlot } from '../../../common/enums';
 import { isCertIssuanceSupported } from '../../../common/key-family';
-import type { TextKey } from '../../../common/text-key';
 import { Misc } from '../../core/misc';
 import { t } from '../../locales';
 import type { HksCert } from '../../server/records/hks-cert-manager';
@@ -75,41 +74,23 @@ export function findOwnToken(
   );
 }
 
-const TEXTS: Record<AutoOperationType, { uninitialized: TextKey; noTpm: TextKey; noToken: TextKey }> = {
-  enroll: {
-    uninitialized: 'action.msg.auto-issue-init-hvswks',
-    noTpm: 'action.msg.auto-issue-tpm-not-available-win',
-    noToken: 'action.msg.auto-issue-token-not-found',
-  },
-  renew: {
-    uninitialized: 'action.msg.auto-renew-init-hvswks',
-    noTpm: 'action.msg.auto-renew-tpm-not-available-win',
-    noToken: 'action.msg.auto-renew-token-not-found',
-  },
-  recover: {
-    uninitialized: 'action.msg.auto-recover-init-hvswks',
-    noTpm: 'action.msg.auto-recover-tpm-not-available-win',
-    noToken: 'action.msg.auto-recover-token-not-found',
-  },
-};
-
 /** What keeps a run that the program starts by itself from its token, if anything does. */
 export function checkTokenStatus(
   keyStoreIds: readonly string[],
   type: AutoOperationType,
 ): NotReady | undefined {
-  const texts = TEXTS[type];
+  const texts = `action.msg.auto-${type === 'enroll' ? 'issue' : type}` as const;
   const found = keyStoreIds.filter((id) => {
     const token = findToken(id);
     return token && (id !== KeyStoreIds.TPM || token.status === 'ACTIVE');
   });
   const isUninitialized = (id: string) =>
     id === KeyStoreIds.HVSWKS && findToken(id)?.status === 'UNINITIALIZED';
-  if (found.some(isUninitialized)) return { messageId: texts.uninitialized, messageParm: {} };
+  if (found.some(isUninitialized)) return { messageId: `${texts}-init-hvswks`, messageParm: {} };
   if (found.length > 0) return undefined;
   const messageParm = { ksIds: keyStoreIds.join(' | ') };
-  if (!isTpmAlone(keyStoreIds)) return { messageId: texts.noToken, messageParm };
-  return Misc.isWin() ? { messageId: texts.noTpm, messageParm } : undefined;
+  if (!isTpmAlone(keyStoreIds)) return { messageId: `${texts}-token-not-found`, messageParm };
+  return Misc.isWin() ? { messageId: `${texts}-tpm-not-available-win`, messageParm } : undefined;
 }
 
 function allowedKeyStores({ name, policy }: CertProfileRecord): string[] {

@@ -15,7 +15,7 @@ const log = Logger.getLogger('CertOpsBase');
 
 /** What the user hears of a profile's enrollment, or of a certificate's renewal or recovery. */
 
-const ACTIONS = {
+export const ACTIONS = {
   enroll: ActionType.EnrollCertAction,
   renew: ActionType.RenewCertAction,
   recover: ActionType.RecoverKeyAction,

@@ -75,12 +75,7 @@ export async function findRevocation(crl: Crl, serial: string): Promise<Revocati
     if (!serialNumber || toHex(serialNumber.content) !== serial) continue;
     const { revocationDate, crlEntryExtensions } = pkijs.RevokedCertificate.fromBER(der);
     const reason = crlEntryExtensions?.extensions.find(({ extnID }) => extnID === pkijs.id_CRLReason);
-    const code = reason?.parsedValue;
-    return revoked(
-      'CRL',
-      revocationDate.value,
-      code instanceof asn1js.Enumerated ? code.valueBlock.valueDec : undefined,
-    );
+    return revoked('CRL', revocationDate.value, reason?.parsedValue);
   }
   return undefined;
 }

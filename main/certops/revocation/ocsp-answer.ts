@@ -101,10 +101,6 @@ function toVerdict(status: asn1js.BaseBlock): RevocationResult | undefined {
   if (status.idBlock.tagNumber !== 1 || !(status instanceof asn1js.Constructed)) return undefined;
   const [time, reason] = status.valueBlock.value;
   if (!(time instanceof asn1js.GeneralizedTime)) return undefined;
-  const code = reason instanceof asn1js.Constructed ? reason.valueBlock.value[0] : undefined;
-  return revoked(
-    'OCSP',
-    time.toDate(),
-    code instanceof asn1js.Enumerated ? code.valueBlock.valueDec : undefined,
-  );
+  const [code] = reason instanceof asn1js.Constructed ? reason.valueBlock.value : [];
+  return revoked('OCSP', time.toDate(), code);
 }

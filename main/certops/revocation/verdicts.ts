@@ -1,3 +1,4 @@
+import { Enumerated } from 'asn1js';
 import type { RevocationResult } from '../../../common/revocation';
 import type { TextKey } from '../../../common/text-key';
 import { t } from '../../locales';
@@ -5,8 +6,9 @@ import { t } from '../../locales';
 /** CRLReason of RFC 5280, section 5.3.1: the certificate may come back into use. */
 export const CERTIFICATE_HOLD = 6;
 
-/** @param revocationCode a CRLReason */
-export function revoked(source: string, at: Date, revocationCode?: number): RevocationResult {
+/** @param reason a CRLReason, if any */
+export function revoked(source: string, at: Date, reason: unknown): RevocationResult {
+  const revocationCode = reason instanceof Enumerated ? reason.valueBlock.valueDec : undefined;
   return {
     source,
     result: revocationCode === CERTIFICATE_HOLD ? 'suspended' : 'revoked',
