@@ -142,18 +142,13 @@ async function finish(
     try {
       await alwaysAuthenticate(key, container);
     } catch (error) {
-      abandon(() => operation.once(data));
+      try {
+        operation.once(data);
+      } catch {
+        // Left open, the operation would refuse the next. The token has refused the data, and that ends it too.
+      }
       throw error;
     }
   }
   return operation.once(data);
-}
-
-/** An operation left open would refuse the next. */
-function abandon(end: () => unknown): void {
-  try {
-    end();
-  } catch {
-    // The token refuses the data, and that ends it too.
-  }
 }
