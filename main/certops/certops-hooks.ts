@@ -17,13 +17,14 @@ export interface CertOpsHooks {
 
 /** Shows the terms and conditions of a profile. There is one such window at a time. */
 export interface TermsWindow {
-  isOpen(): boolean;
+  /** While it is open. */
+  readonly dialog: unknown;
   /**
    * `onClosed` hears once whether the user has accepted. Throws when there is no such profile, or when it has no
    * terms.
    */
   openDialog(profileId: string, type?: string, onClosed?: (accepted: boolean) => void): Promise<boolean>;
-  closeDialog(): void;
+  closeDialog(): unknown;
 }
 
 /** Runs what a profile wants done once a certificate is there, and keeps what failed so that the user can repeat it. */

@@ -13,11 +13,7 @@ export function connectCertificateOperations(): void {
   const certificates = CertManager.getInstance();
   const terms = TncManager.getInstance();
   connectCertOps({
-    terms: {
-      isOpen: () => terms.dialog !== undefined,
-      openDialog: (...page) => terms.openDialog(...page),
-      closeDialog: () => void terms.closeDialog(),
-    },
+    terms,
     pendingRenewals,
     scripts: PostActionManager.getInstance(),
     showPinWindows() {

@@ -73,23 +73,14 @@ export abstract class TokenState extends HandleObject {
   }
 
   set(keyStore: KeyStore): void {
-    this.id = keyStore.id;
-    this.name = keyStore.name;
-    this.icon = keyStore.icon;
-    this.type = keyStore.type;
-    this.friendlyName = keyStore.friendlyName;
-    this.path = keyStore.path;
-    this.enable = keyStore.enable;
-    this.available = keyStore.available;
-    this.removable = keyStore.removable;
-    this.readWrite = keyStore.readWrite;
-    this.library = keyStore.library;
-    this.loginSessionValidity = keyStore.loginSessionValidity;
+    const { id, name, icon, type, friendlyName, path, enable } = keyStore;
+    Object.assign(this, { id, name, icon, type, friendlyName, path, enable, keyStoreId: id });
+    const { available, removable, readWrite, library, loginSessionValidity } = keyStore;
+    Object.assign(this, { available, removable, readWrite, library, loginSessionValidity });
     this.pinQuality = undefined;
     this.pinPolicy = undefined;
     this.keyStorePolicy = new KeyStorePolicy();
     this.status = 'INACTIVE';
-    this.keyStoreId = keyStore.id;
   }
 
   /** The new container has neither slot nor session yet: whoever loads the key store completes it. */

@@ -36,7 +36,7 @@ const scripts: PostScripts = {
 connectCertOps({
   pendingRenewals: { getIds: async () => [], add() {}, remove() {} },
   scripts,
-  terms: { isOpen: () => false, openDialog: vi.fn(), closeDialog() {} },
+  terms: { dialog: undefined, openDialog: vi.fn(), closeDialog() {} },
   showPinWindows() {},
   getPackagedVersion: async () => '1',
   iconPath: '',

@@ -22,7 +22,7 @@ export async function obtainTnc(profile: CertProfileRecord, type: AutoOperationT
   const { terms } = certOpsHooks;
   const timedOut = { ...result, success: false, error: t('error.tnc-timeout', { sec: LIMIT_SEC }) };
   // A window that the user has opened would tell its own opener alone, and isn't ours to close.
-  if (!(await waitUntil(() => !terms.isOpen(), PATIENCE))) return timedOut;
+  if (!(await waitUntil(() => !terms.dialog, PATIENCE))) return timedOut;
   let isAccepted: boolean | undefined;
   await terms.openDialog(profile.id, `auto-${type}`, (accepted) => {
     isAccepted = accepted;

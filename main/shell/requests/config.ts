@@ -2,7 +2,6 @@ import { isDeepStrictEqual } from 'node:util';
 import { isRecord } from '../../../common/is-record';
 import { defaultSession } from '../../../platform/network';
 import { ConfigManager } from '../../core/config/config-manager';
-import { Misc } from '../../core/misc';
 import { ProxyManager } from '../../core/net/proxy-manager';
 import { type Events, IPCCmd, type IPCReply } from './request';
 
@@ -28,12 +27,7 @@ export class IPCHandleConfig extends IPCCmd {
     const { parameter } = this.ipcMsg;
     if (!parameter) return this.failed('No parameter found.');
     const run = this.pick(EVENTS);
-    if (!run) return this.failed(`Invalid event: ${parameter.event}`);
-    try {
-      return this.done(await run(parameter));
-    } catch (error) {
-      return this.failed(Misc.getErrMsg(error));
-    }
+    return run ? this.attempt(() => run(parameter)) : this.failed(`Invalid event: ${parameter.event}`);
   }
 }
 

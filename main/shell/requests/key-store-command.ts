@@ -1,5 +1,4 @@
 import { Logger } from '../../core/logger';
-import { Misc } from '../../core/misc';
 import { TokenManager } from '../../token/token-manager';
 import { type Events, IPCCmd, type IPCReply } from './request';
 
@@ -16,13 +15,7 @@ export class IPCHandleKeyStoreCommand extends IPCCmd {
     const { parameter } = this.ipcMsg;
     if (!parameter?.event) return this.failed('Invalid parameter');
     const run = this.pick(EVENTS);
-    if (!run) return this.failed('Unsupported event');
-    try {
-      await run(parameter);
-      return this.done();
-    } catch (error) {
-      return this.failed(Misc.getErrMsg(error));
-    }
+    return run ? this.attempt(() => run(parameter)) : this.failed('Unsupported event');
   }
 }
 

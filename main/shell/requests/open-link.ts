@@ -1,5 +1,4 @@
 import { desktop } from '../../../platform/desktop';
-import { Misc } from '../../core/misc';
 import { IPCCmd, type IPCReply } from './request';
 
 /** Opens a web address in the user's browser. */
@@ -13,11 +12,6 @@ export class IPCHandleOpenLink extends IPCCmd {
     if (url?.protocol !== 'http:' && url?.protocol !== 'https:') {
       return this.failed('Only web addresses (http, https) can be opened');
     }
-    try {
-      await desktop().openExternal(url.href);
-      return this.done();
-    } catch (error) {
-      return this.failed(Misc.getErrMsg(error));
-    }
+    return this.attempt(() => desktop().openExternal(url.href));
   }
 }

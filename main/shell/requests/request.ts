@@ -55,6 +55,15 @@ export abstract class IPCCmd {
     return Object.hasOwn(events, event) ? events[event as keyof Table] : undefined;
   }
 
+  /** What the work gives, or why it has failed. */
+  protected async attempt(work: () => unknown): Promise<IPCReply> {
+    try {
+      return this.done(await work());
+    } catch (error) {
+      return this.failed(Misc.getErrMsg(error));
+    }
+  }
+
   protected done(data?: unknown): IPCReply {
     return { success: true, orgMsg: this.repeatRequest(), data };
   }
