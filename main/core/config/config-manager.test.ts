@@ -161,10 +161,10 @@ describe('the files', () => {
     });
   });
 
-  it('may name the port of the proxy as a number', () => {
-    const customProxy = { type: 'http', server: 'proxy.local', port: 8080 };
+  it('may name the port of the proxy as a number, and nothing for what it does not need', () => {
+    const customProxy = { type: 'http', server: 'proxy.local', port: 8080, pacFileURL: null };
     const manager = open({ setting: { proxySettings: { type: 'custom', customProxy } } });
-    expect(manager.getProxySettings().customProxy.port).toBe('8080');
+    expect(manager.getProxySettings().customProxy).toMatchObject({ port: '8080', pacFileURL: '' });
   });
 
   it('serve although sections are missing in them, and store a change', () => {

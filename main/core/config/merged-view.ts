@@ -76,16 +76,20 @@ function mergeSetting(setting: Configuration['setting'], overlay: Overlay): void
 /** Whoever edits a file writes short records such as {"type": "system"}: readers still find every member. */
 function wholeProxyRecord(written: unknown, source: NonNullable<ProxySettings['source']>): ProxySettings {
   const record = isRecord(written) ? written : {};
-  const { authInfo } = defaultProxySettings;
-  const customProxy = { ...defaultProxySettings.customProxy, ...(record.customProxy as object) };
+  const { authInfo, customProxy } = defaultProxySettings;
   return {
     ...defaultProxySettings,
     ...record,
-    authInfo: { ...authInfo, ...(record.authInfo as object) },
-    // Administrators also write it as a number.
-    customProxy: { ...customProxy, port: String(customProxy.port) },
+    authInfo: withTexts(authInfo, record.authInfo),
+    customProxy: withTexts(customProxy, record.customProxy),
     source,
   };
+}
+
+/** Administrators also write a port as a number, and null for what they don't need. */
+function withTexts<T extends object>(defaults: T, written: unknown): T {
+  const given = Object.entries(isRecord(written) ? written : {}).filter(([, value]) => value !== null);
+  return { ...defaults, ...Object.fromEntries(given.map(([name, value]) => [name, String(value)])) };
 }
 
 /** Two values can be overlaid. A `setting` without the value clears the stored one. */
