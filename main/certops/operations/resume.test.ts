@@ -5,6 +5,7 @@ import { CKR } from '../../../platform/cryptoki/constants';
 import { Pkcs11Error } from '../../../platform/cryptoki/error';
 import { PIN, SO_PIN, typePins } from '../../../testbed/harness/tokens';
 import { decide, setCertificateStatus } from '../../../testbed/world/control';
+import { issueFor } from '../../../testbed/world/service/issuing';
 import { Certificate } from '../../pki/certificate';
 import { tokenHooks } from '../../token/token-hooks';
 import { TokenManager } from '../../token/token-manager';
@@ -119,6 +120,21 @@ describe('A certificate whose issuance has lost its answer', () => {
     expect(arrivals()).toEqual([true]);
     // Who wants another one after that gets it.
     expect(await enroll(BY_HAND)).toMatchObject({ success: true, error: '' });
+    expect(arrivals()).toEqual([true, true]);
+  });
+
+  it('comes also when the web service is still at work on it while the user asks for another one', async () => {
+    world.overrides = [{ path: '/api/v1/cert/issuance', status: 504 }];
+    expect(await enroll(BY_HAND)).toMatchObject({ success: false });
+    world.overrides = [];
+    const choice = {
+      tokenId: token.id,
+      profileId: profileNamed(BY_HAND).id,
+      nvp: new Map([['note', 'new']]),
+    };
+    expect(await registry.enroll(choice)).toMatchObject({ success: true, error: '' });
+    await issueFor(world, world.state.enrollments[0]!);
+    await check();
     expect(arrivals()).toEqual([true, true]);
   });
 

@@ -30,6 +30,9 @@ interface SentRequest {
 /** Nobody takes longer to approve one. */
 const LIFETIME_MS = 365 * 86_400_000;
 
+/** Of the web service, which may have stopped answering long before. */
+const LONGEST_WORK_MS = 3_600_000;
+
 const sent = new BaseCache<SentRequest>('sentRequests', LIFETIME_MS);
 
 export function keepRequest(
@@ -79,8 +82,9 @@ export async function takeUpRequest(
         found = { ...request, answer: { id, status } };
         continue;
       }
-      // Somebody has approved another one, which the user still wants.
-      if (isHere && isReady && profile.policy.manualApproval) continue;
+      // Somebody has approved another one, or the web service may still be at work on it.
+      const isRecent = Date.now() - each.cachedDate.getTime() < LONGEST_WORK_MS;
+      if (isHere && isReady && (profile.policy.manualApproval || isRecent)) continue;
       if (isHere && status !== EnrollStatus.ISSUED) await request.discard();
       forgetRequest(id);
     }
