@@ -1,4 +1,4 @@
-/** Makes the one object of a class at its first use. */
+/** Makes an object at its first use, and gives the same one from then on. */
 export function once<T extends object>(create: () => T): () => T {
   let object: T | undefined;
   return () => {

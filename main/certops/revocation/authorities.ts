@@ -2,6 +2,7 @@ import { rootCertificates } from 'node:tls';
 import * as pkijs from 'pkijs';
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
+import { once } from '../../core/once';
 import { startSlices } from '../../core/slices';
 import { isCA, isSelfSigned } from '../../pki/certificate-traits';
 import { openMessage } from '../../pki/cms-structures';
@@ -102,12 +103,11 @@ export async function findAuthoritiesAbove(issuer: pkijs.Certificate): Promise<p
   return chain.slice(1);
 }
 
-let roots: Promise<pkijs.Certificate[]> | undefined;
+const getRoots = once(readRoots);
 
 /** Among the well-known ones that the runtime brings along. */
 async function findRoot(certificate: pkijs.Certificate): Promise<pkijs.Certificate | undefined> {
-  roots ??= readRoots();
-  return (await roots).find((root) => isIssuedBy(certificate, root));
+  return (await getRoots()).find((root) => isIssuedBy(certificate, root));
 }
 
 async function readRoots(): Promise<pkijs.Certificate[]> {

@@ -14,6 +14,7 @@ import { HKW_HOME } from '../context-utils';
 import { StartupError } from '../errors';
 import { Logger, type ModuleLogger } from '../logger';
 import { Misc } from '../misc';
+import { once } from '../once';
 import { template } from './default-config';
 import { createQREConfig, writeLibraryFiles } from './library-files';
 import { addSections, mergedView, type Overlay } from './merged-view';
@@ -34,7 +35,7 @@ type ConfigListener = (newConfig: Configuration, oldConfig: Configuration) => un
 
 /** The owner of the settings file and of the administrator's overlay. All reads are deep copies. */
 export class ConfigManager {
-  private static instance?: ConfigManager;
+  static readonly getInstance = once(() => new ConfigManager(HKW_HOME));
 
   private readonly store: SettingsStore<Configuration>;
   private readonly extStore: WatchedSettings<Overlay>;
@@ -43,11 +44,6 @@ export class ConfigManager {
   private oldConfig: Configuration;
   private initialized = false;
   private systemUID = '';
-
-  static getInstance(): ConfigManager {
-    ConfigManager.instance ??= new ConfigManager(HKW_HOME);
-    return ConfigManager.instance;
-  }
 
   /** A separate instance over another folder. */
   static getInstanceInternal(folder: string): ConfigManager {
