@@ -59,20 +59,29 @@ export async function parseCertificate(stdout: string): Promise<OsStoreEntry> {
 /** Puts a certificate into one of the user's stores on Windows, unless it is there already. */
 export async function installCertWindowsStore(certPem: string, storeType: string): Promise<Result> {
   if (!Misc.isWin()) return failed('This method is only supported on Windows');
-  const path = join(TEMP_DIR, `${uuidv4()}.pem`);
   try {
-    mkdirSync(TEMP_DIR, { recursive: true });
-    writeFileSync(path, toPem(certPem));
-    if (!existsSync(path)) return failed('Failed to write certificate to temp file');
-    return await installFile(path, thumbprintSha1(certPem), `Cert:\\CurrentUser\\${storeType}`);
+    return await withPemFile(certPem, async (path) => {
+      if (!existsSync(path)) return failed('Failed to write certificate to temp file');
+      return installFile(path, thumbprintSha1(certPem), `Cert:\\CurrentUser\\${storeType}`);
+    });
   } catch (error) {
     log.error(`installCertWindowsStore():Caught Exception = ${error}`);
     return failed(Misc.getErrMsg(error));
+  }
+}
+
+/** For the tools of Windows, which take a certificate as a file. */
+export async function withPemFile<T>(certPem: string, work: (path: string) => Promise<T>): Promise<T> {
+  mkdirSync(TEMP_DIR, { recursive: true });
+  const path = join(TEMP_DIR, `${uuidv4()}.pem`);
+  try {
+    writeFileSync(path, toPem(certPem));
+    return await work(path);
   } finally {
     try {
       rmSync(path, { force: true });
     } catch (error) {
-      log.warn(`installCertWindowsStore():The file stays, path = ${path}, error = ${error}`);
+      log.warn(`withPemFile():The file stays, path = ${path}, error = ${error}`);
     }
   }
 }

@@ -1,18 +1,13 @@
-import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
-import { v4 as uuidv4 } from 'uuid';
 import { ActionType, NoticeType } from '../../../../common/enums';
 import { Notice, uniqueActionId } from '../../../../common/notice';
 import type { Result } from '../../../../common/result';
-import { TEMP_DIR } from '../../../core/context-utils';
 import { Logger } from '../../../core/logger';
 import { Misc } from '../../../core/misc';
 import { notices } from '../../../core/notices';
 import { type CmdResponse, ShellExec } from '../../../core/shell-exec';
 import type { Certificate } from '../../../pki/certificate';
-import { toPem } from '../../../pki/pem';
 import { logoutAfterWork } from '../../ops/login';
-import { thumbprintSha1 } from '../../ops/os-store';
+import { thumbprintSha1, withPemFile } from '../../ops/os-store';
 import { failed, succeeded } from '../../outcome';
 import type { YubiKey } from '../yubikey';
 import { chuidFailed, toolNotFound } from './piv-tool';
@@ -30,27 +25,20 @@ const CRYPT_E_EXISTS = /0x80092005|^CertUtil: The object or property already exi
 /** A copy that can't be linked to the card goes again. */
 export async function syncCertToWindowStore(certificate: Certificate): Promise<Result> {
   if (Misc.isMac()) return succeeded();
-  mkdirSync(TEMP_DIR, { recursive: true });
-  const path = join(TEMP_DIR, `${uuidv4()}.pem`);
-  writeFileSync(path, toPem(certificate.pem));
-  try {
-    const thumbprint = thumbprintSha1(certificate.pem);
-    const added = await runCertutil(['-user', '-addstore', 'my', path]);
-    if (!added.success) return failed('Failed to Sync.');
-    const repair = ['-user', '-Silent', '-repairstore', 'my', thumbprint];
-    if (isLinked(await runCertutil(repair, REPAIR_TIMEOUT_MS), certificate)) return succeeded();
-    await runCertutil(['-user', '-delstore', 'my', thumbprint]);
-    return failed('Failed to Sync.');
-  } catch (error) {
-    log.error(`syncCertToWindowStore():Caught Exception = ${error}`);
-    return failed('');
-  } finally {
+  return withPemFile(certificate.pem, async (path) => {
     try {
-      rmSync(path, { force: true });
+      const thumbprint = thumbprintSha1(certificate.pem);
+      const added = await runCertutil(['-user', '-addstore', 'my', path]);
+      if (!added.success) return failed('Failed to Sync.');
+      const repair = ['-user', '-Silent', '-repairstore', 'my', thumbprint];
+      if (isLinked(await runCertutil(repair, REPAIR_TIMEOUT_MS), certificate)) return succeeded();
+      await runCertutil(['-user', '-delstore', 'my', thumbprint]);
+      return failed('Failed to Sync.');
     } catch (error) {
-      log.warn(`syncCertToWindowStore():The file stays, path = ${path}, error = ${error}`);
+      log.error(`syncCertToWindowStore():Caught Exception = ${error}`);
+      return failed('');
     }
-  }
+  });
 }
 
 function runCertutil(args: readonly string[], timeout?: number): Promise<CmdResponse> {
