@@ -39,7 +39,7 @@ export class CertEnrollImpl extends CertOpsBase {
         const result = await this.runAutomatically(matter, {
           token: request.token,
           isIssued: true,
-          hasKey: true,
+          hasKey: request.keyId !== '',
           getPinText: () => t('pin-pad.auto-enroll-info-msg'),
           run: () => finishEnrollment(this.certMngr, matter.profile, request),
         });

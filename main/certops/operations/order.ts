@@ -10,6 +10,7 @@ import type { HkwWebClient } from '../../server/client/hkw-web-client';
 import { RefusalError } from '../../server/client/refusal-error';
 import { beginRecovery, endRecovery } from './begun-recoveries';
 import type { KeyRequest } from './key-request';
+import { forgetRequest } from './sent-requests';
 
 const log = Logger.getLogger('CertOpsBase');
 
@@ -66,6 +67,7 @@ export async function order(
       : isRefused || policy.manualApproval !== true;
     if (isLost) {
       endRecovery(result.enrollmentId);
+      forgetRequest(result.enrollmentId);
       await discard();
     }
     throw error;

@@ -100,6 +100,15 @@ describe('The new key of a request', () => {
     });
   });
 
+  it.each(['Elliptic curve', KEPT_BY_SERVICE])('of "%s" is another one after a refusal', async (name) => {
+    await logIn();
+    world.overrides = [{ path: '/api/v1/cert/issuance', status: 403 }];
+    const { enrollmentId } = await enroll(name);
+    world.overrides = [];
+    const next = await enroll(name);
+    expect([next.success, next.enrollmentId === enrollmentId]).toEqual([true, false]);
+  });
+
   it('that got no certificate serves the next try of a renewal', async () => {
     await logIn();
     await enroll('Elliptic curve');

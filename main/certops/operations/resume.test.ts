@@ -269,6 +269,16 @@ describe('A certificate whose key the web service keeps comes with the next chec
     expect(arrivals()).toEqual([true]);
   });
 
+  it('when somebody has approved it, and the web service leaves it to the program to have it issued', async () => {
+    await withPolicy(MAIL, { manualApproval: true }, async () => {
+      const { enrollmentId } = await enroll(MAIL);
+      world.state.enrollments.find(({ id }) => id === enrollmentId)!.status = EnrollStatus.READY;
+      await check();
+      await check();
+    });
+    expect(arrivals()).toEqual([true]);
+  });
+
   it('only where the profile allows it: no notice promises it elsewhere', async () => {
     const policy = { manualApproval: true, autoEnroll: true, hkwRecover: undefined };
     await withPolicy(MAIL, policy, async () => void (await check()));

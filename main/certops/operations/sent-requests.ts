@@ -15,13 +15,14 @@ import { isMissing } from './resume-check';
 
 const log = Logger.getLogger('CertEnrollImpl');
 
-/** A request for a new certificate that hasn't come yet. Its key waits on the token. */
+/** A request for a new certificate that hasn't come yet. Its key waits on the token, or comes with it. */
 interface SentRequest {
   enrollmentId: string;
   profileId: string;
   userId?: string;
   tokenHash: string;
   csr: string;
+  /** Empty where the web service makes the key. */
   keyId: string;
   /** Tells what it asks for. */
   digest: string;
@@ -41,8 +42,8 @@ export function keepRequest(
   { enrollmentId, userId }: Pick<SentRequest, 'enrollmentId' | 'userId'>,
   contents: unknown,
 ): void {
-  // Without a key of its own nothing would be left of it.
-  if (!keyId) return;
+  // Where neither the token nor the web service keeps the key, nothing would be left of it.
+  if (!keyId && !profile.policy.hkwRecover?.enable) return;
   const digest = toDigest(contents);
   const known = { enrollmentId, userId, profileId: profile.id, tokenHash: token.hash };
   sent.set(enrollmentId, { ...known, csr, keyId, digest });
