@@ -15,7 +15,10 @@ afterEach(() => {
   server.close();
 });
 
-async function clientOf(answer: RequestListener): Promise<UpdateClient> {
+const TIMED_OUT = 'net::ERR_TIMED_OUT';
+
+/** Only who is to lose his patience has little. */
+async function clientOf(answer: RequestListener, error?: string): Promise<UpdateClient> {
   server = createServer(answer);
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
   const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
@@ -25,7 +28,7 @@ async function clientOf(answer: RequestListener): Promise<UpdateClient> {
     folder,
     session,
     version: '1.0.0',
-    timeoutMs: 300,
+    timeoutMs: error === TIMED_OUT ? 300 : 60_000,
     maxInstallerBytes: 1000,
     onLogin: undefined,
   });
@@ -50,8 +53,8 @@ it.each<{ name: string; answer: RequestListener; error?: string }>([
     answer: (_, response) => void response.end('{"version":'),
     error: 'net::ERR_INVALID_RESPONSE',
   },
-])('gives up a server that $name', async ({ answer, error = 'net::ERR_TIMED_OUT' }) => {
-  const client = await clientOf(answer);
+])('gives up a server that $name', async ({ answer, error = TIMED_OUT }) => {
+  const client = await clientOf(answer, error);
   await expect(client.check()).rejects.toThrow(error);
 });
 
@@ -68,7 +71,7 @@ it.each<{ name: string; answer: RequestListener; error: string }>([
   {
     name: 'stops in the middle',
     answer: (_, response) => void response.write('half'),
-    error: 'net::ERR_TIMED_OUT',
+    error: TIMED_OUT,
   },
   {
     name: 'breaks off',
@@ -89,7 +92,7 @@ it.each<{ name: string; answer: RequestListener; error: string }>([
     error: 'The installer is too long',
   },
 ])('gives up an installer that $name, and keeps nothing of it', async ({ answer, error }) => {
-  const client = await clientOf(answer);
+  const client = await clientOf(answer, error);
   const feed = { version: '2.0.0', file: 'installer.pkg', sha512: '0'.repeat(128) };
   await expect(client.download(feed)).rejects.toThrow(error);
   expect(existsSync(join(folder, feed.file))).toBe(false);

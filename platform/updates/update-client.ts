@@ -57,6 +57,7 @@ export class UpdateClient {
     rmSync(folder, { recursive: true, force: true });
     mkdirSync(folder, { recursive: true, mode: 0o700 });
     const path = join(folder, file);
+    const target = createWriteStream(path, { mode: 0o600, flags: 'wx' });
     try {
       const hash = createHash('sha512');
       let size = 0;
@@ -68,13 +69,15 @@ export class UpdateClient {
           done(size > maxInstallerBytes ? new Error('The installer is too long') : null, chunk);
         },
       });
-      await pipeline(response, digest, createWriteStream(path, { mode: 0o600, flags: 'wx' }));
+      await pipeline(response, digest, target);
       if (hash.digest('hex') !== sha512) {
         if (isPage(response)) throw new NetError('ERR_INVALID_RESPONSE');
         throw new Error('The installer is not the one that the feed describes');
       }
       return path;
     } catch (error) {
+      // A file that is only just coming into being would stay.
+      if (!target.closed) await new Promise<void>((done) => target.once('close', done));
       rmSync(path, { force: true });
       throw error;
     }
