@@ -23,7 +23,7 @@ export function connectDeviceRegistrations(): void {
     getUsableDeviceSettings: async () => manager().getUsableDeviceSettings(),
     isValid: async (deviceId) => manager().isValid(deviceId),
     invalidateDeviceSetting: async (deviceId) => manager().invalidateDeviceSetting(deviceId),
-    getProfile: (profileId) => ProfileManager.getInstance().get(profileId),
+    getProfile: (profileId, isFresh) => ProfileManager.getInstance().get(profileId, isFresh),
   });
   connectDeviceHooks({
     recordCaches: () => [

@@ -249,6 +249,14 @@ describe('made for a registration', () => {
     await expect(HkwWebClient.fromProfileId('lost')).rejects.toThrow('profile not found, profileId=lost');
   });
 
+  it('is had for a profile whose registration has just been replaced', async () => {
+    getDeviceToken.mockReturnValue(token);
+    const getProfile = async (_id: string, isFresh = false) =>
+      ({ deviceIds: [isFresh ? 'new' : 'former'] }) as never;
+    register([setting('new')], { getProfile });
+    expect((await HkwWebClient.fromProfileId('any'))?.deviceId).toBe('new');
+  });
+
   it("can't be had without the device token", async () => {
     getDeviceToken.mockReturnValue(undefined);
     expect(await HkwWebClient.fromDeviceSetting(setting('a'))).toBeUndefined();

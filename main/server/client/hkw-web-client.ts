@@ -76,17 +76,9 @@ export class HkwWebClient {
 
   /** Through the first registration that offers the profile. */
   static async fromProfileId(profileId: string): Promise<HkwWebClient | undefined> {
-    const profile = await registrations.getProfile(profileId);
-    if (!profile) {
-      const message = `profile not found, profileId=${profileId}`;
-      log.error(`fromProfileId():${message}`);
-      throw new Error(message);
-    }
-    const [deviceId] = profile.deviceIds ?? [];
-    return fromFound(
-      'fromProfileId',
-      deviceId ? await registrations.getDeviceSettingById(deviceId) : undefined,
-    );
+    // Once a registration has been replaced, the known profiles still name the former one for a while.
+    const setting = (await findOffering(profileId)) ?? (await findOffering(profileId, true));
+    return fromFound('fromProfileId', setting);
   }
 
   /** One for each usable registration, in the order of the device token. */
@@ -96,6 +88,17 @@ export class HkwWebClient {
     const clients = await Promise.all(settings.map(HkwWebClient.fromDeviceSetting));
     return clients.filter((client) => client !== undefined);
   }
+}
+
+async function findOffering(profileId: string, isFresh?: boolean): Promise<DeviceSetting | undefined> {
+  const profile = await registrations.getProfile(profileId, isFresh);
+  if (!profile) {
+    const message = `profile not found, profileId=${profileId}`;
+    log.error(`fromProfileId():${message}`);
+    throw new Error(message);
+  }
+  const [deviceId] = profile.deviceIds ?? [];
+  return deviceId ? registrations.getDeviceSettingById(deviceId) : undefined;
 }
 
 async function fromFound(

@@ -17,7 +17,8 @@ export interface Registrations {
   isValid(deviceId: string): Promise<unknown>;
   /** Marks the registration as ended on this computer. The web service knows already. */
   invalidateDeviceSetting(deviceId: string): Promise<void>;
-  getProfile(profileId: string): Promise<CertProfileRecord | undefined>;
+  /** With `isFresh` as the web service has it now. */
+  getProfile(profileId: string, isFresh?: boolean): Promise<CertProfileRecord | undefined>;
 }
 
 export let registrations: Registrations;
