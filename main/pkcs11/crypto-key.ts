@@ -51,7 +51,6 @@ const ATTRIBUTES = {
     ...(['sensitive', 'extractable', 'valueLen'] as const),
   ],
 } satisfies Record<KeyKind, AttributeName[]>;
-/** Some devices refuse the whole call over one that a key of this type can't have. */
 const OF_RSA = ['modulus', 'publicExponent'] as const;
 const OF_EC = { private: ['paramsEC'], public: ['paramsEC', 'pointEC'], secret: [] } as const;
 
@@ -63,13 +62,22 @@ export type KeyDescription = { kind: KeyKind } & ReturnType<
   typeof TokenObject.prototype.tryGetAttributes<KeyAttribute>
 >;
 
-/** In few calls: on a full token each one more counts. */
+/** In one call where the device takes it: on a full token each one more counts. */
 export function describeKey(object: TokenObject): KeyDescription {
   const kind = kindOf(object);
   if (!kind) throw new core.CryptoError(`Wrong incoming session object '${className(object)}'`);
-  const said = object.tryGetAttributes<KeyAttribute>(ATTRIBUTES[kind]);
+  const read = (names: readonly KeyAttribute[]) => object.tryGetAttributes<KeyAttribute>([...names]);
+  let said: ReturnType<typeof read> = {};
+  try {
+    said = read([...ATTRIBUTES[kind], ...OF_RSA, ...OF_EC[kind]]);
+  } catch {
+    // What is no refusal fails below too.
+  }
+  // Over an attribute that a key of this type can't have, some devices refuse the whole call or withhold the others.
+  if (said.keyType === undefined) said = read(ATTRIBUTES[kind]);
   const own = { [KeyType.RSA]: OF_RSA, [KeyType.EC]: OF_EC[kind] }[said.keyType ?? -1] ?? [];
-  return { kind, ...said, ...(own.length > 0 && object.tryGetAttributes<KeyAttribute>([...own])) };
+  const missing = own.filter((name) => !said[name]);
+  return { kind, ...said, ...(missing.length > 0 && read(missing)) };
 }
 
 /** A key object of a token as a WebCrypto key. */

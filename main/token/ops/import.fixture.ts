@@ -149,6 +149,21 @@ export function looseCard(): Cryptoki {
   });
 }
 
+/** Such a card that tells nothing then, in place of a refusal. */
+export function silentCard(): Cryptoki {
+  const lib = looseCard();
+  return replaceCalls(lib, {
+    C_GetAttributeValue(session, object, types, partial) {
+      try {
+        return lib.C_GetAttributeValue(session, object, types, partial);
+      } catch (error) {
+        if (!partial) throw error;
+        return types.map((type) => ({ type, value: undefined }));
+      }
+    },
+  });
+}
+
 /**
  * The user types the right PIN, and no line of any level shows it, the files' password or a private key that
  * was read from a file.

@@ -22,7 +22,7 @@ import type { BaseToken } from '../base-token';
 import { tokenHooks } from '../token-hooks';
 import { X509Cache } from '../x509-cache';
 import { certify, makeCertified, makeKeys, store, watchReads } from './certificates.fixture';
-import { looseCard } from './import.fixture';
+import { looseCard, silentCard } from './import.fixture';
 
 const LIBRARIES = [
   { library: 'the software key store', load: () => softwareLibrary() },
@@ -68,6 +68,12 @@ describe.each([
     keyType: KeyTypeStr.ECDSA,
     keySize: '256',
   },
+  {
+    library: 'a card that withholds everything over one attribute',
+    load: silentCard,
+    keyType: KeyTypeStr.ECDSA,
+    keySize: '256',
+  },
   { ...LIBRARIES[0]!, keyType: KeyTypeStr.ML_DSA, keySize: 'ML-DSA-65' },
   { ...LIBRARIES[0]!, keyType: KeyTypeStr.SLH_DSA, keySize: 'SLH-DSA-SHA2-128f' },
 ])('a certificate of $library with a key of type $keyType', ({ load, keyType, keySize }) => {
@@ -94,6 +100,18 @@ describe.each([
 });
 
 describe('A listing', () => {
+  it.each([
+    [KeyTypeStr.RSA, '2048'],
+    [KeyTypeStr.ECDSA, '256'],
+  ])('asks a card once for each %s key', async (keyType, keySize) => {
+    let reads = 0;
+    const token = await makeToken(watchReads(softwareLibrary(), () => reads++));
+    await makeKeys(token, keyType, keySize);
+    reads = 0;
+    expect((await token.crypto!.keyStorage.keymap()).size).toBe(2);
+    expect(reads).toBe(2);
+  });
+
   it('survives objects that are damaged, unreadable or of no use', async () => {
     let unreadable: Handle | undefined;
     const lib = watchReads(softwareLibrary(), (object, types) => {
