@@ -54,6 +54,8 @@ export class BaseCache<T extends object = Record<string, unknown>> {
   private loaded = false;
   /** The file is there, but could not be read. */
   private isUnread = false;
+  /** Hears of each item that has gone because it had expired. */
+  onExpired?: (id: string) => void;
 
   /**
    * @param msTtl after which an item has expired; 0 or less keeps it for ever
@@ -172,6 +174,7 @@ export class BaseCache<T extends object = Record<string, unknown>> {
     if (this.keepsExpired || !this.isExpired(id)) return;
     log.debug(`clean():[${this.label}]remove cache = ${id}`);
     this.cachedItems.delete(id);
+    this.onExpired?.(id);
   }
 
   encrypt(text: string): string {

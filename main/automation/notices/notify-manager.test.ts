@@ -185,6 +185,18 @@ describe('The store', () => {
     ]);
   });
 
+  it('takes a notice that has expired from the windows too', async () => {
+    await store.notify(action({ id: 'old' }));
+    surface.sendToWindows.mockClear();
+    const now = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 15 * 86_400_000);
+    await store.periodic();
+    now.mockRestore();
+    await eventually(() =>
+      expect(surface.sendToWindows.mock.calls).toMatchObject([[{ parameter: { removed: ['old'] } }]]),
+    );
+    expect(desktop.notifications).toMatchObject([{ isOpen: false }]);
+  });
+
   it('does what it is told at once while an action runs, and brings back nothing that was withdrawn', async () => {
     let finish = (_result: Result) => {};
     execute.mockImplementationOnce(() => new Promise((resolve) => (finish = resolve)));

@@ -41,6 +41,11 @@ export class NotifyManager extends CacheManager<StoredNotice> {
     click: (id) => this.handleOsNotificationClick(id),
   });
 
+  constructor() {
+    super();
+    this.cache.onExpired = (id) => this.forget([{ id }]);
+  }
+
   /** Posts without waiting for the windows. Failures are only logged. */
   static notifyMessage(parameters: NoticeParameters): void {
     NotifyManager.getInstance()
