@@ -151,7 +151,7 @@ export class JobManager {
         this.updateLastRun(name, isSuccess ? startedAt : undefined);
       }
       // Unless somebody has stopped it meanwhile.
-      if (this.timers.has(name)) this.scheduleNext(job, isSuccess);
+      if (this.timers.has(name)) this.rescheduleJob(job, isSuccess);
       if (isSuccess && isRetried) NotifyManager.getInstance().removeUnique(retryNoticeId(name));
     } catch (error) {
       log.error(`run():${name}: ${Misc.getErrMsg(error)}`);
@@ -169,7 +169,7 @@ export class JobManager {
   }
 
   /** Checks are tried again soon after a failure. Their entry in the settings holds anew after each success. */
-  private scheduleNext(job: JobConfig, isSuccess: boolean): void {
+  private rescheduleJob(job: JobConfig, isSuccess: boolean): void {
     const { name } = job;
     let next = job;
     if (RETRIED_JOBS.includes(name)) {
