@@ -15,7 +15,7 @@ export interface RunningProgram {
   quit(): void;
   /** What it has written so far. */
   output(): string;
-  /** The page of a window, found by its `target`; the main window has none. Fails while it isn't open. */
+  /** The page of a window, found by its `target`; the main window has none. Fails while it isn't open or takes no input yet. */
   page(target?: string): Promise<Page>;
 }
 
@@ -74,7 +74,17 @@ export function startProgram(...args: string[]): RunningProgram {
         page.url().startsWith('http') && new URL(page.url()).searchParams.get('target') === (target ?? null);
       const page = pages.find(isWanted);
       if (!page) throw new Error(`No such window among ${pages.map((other) => other.url())}`);
+      if (!(await takesInput(page))) throw new Error('The window is still deaf to mouse and keys');
       return page;
     },
   };
+}
+
+/** Until it has loaded, a window ignores whatever the user does there. */
+async function takesInput(page: Page): Promise<boolean> {
+  await page.evaluate(() => {
+    window.addEventListener('mousemove', () => document.body.setAttribute('data-heard', ''), { once: true });
+  });
+  for (const place of [1, 2]) await page.mouse.move(place, place);
+  return page.evaluate(() => document.body.hasAttribute('data-heard'));
 }
