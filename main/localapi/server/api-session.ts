@@ -3,7 +3,6 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { Request, Response } from 'express';
 import { type AnyReply, COMMAND_PATH } from '../../../common/commands';
 import { isRecord } from '../../../common/is-record';
-import type { Result } from '../../../common/result';
 import { type Caller, runFor } from '../../core/caller';
 import { Lock } from '../../core/lock';
 import { toLogText } from '../../core/log-text';
@@ -36,11 +35,6 @@ export enum SessionStatus {
   HANDSHAKE_DONE,
   INITIALIZED,
   FINAL,
-}
-
-/** What goes back to a client. Its JSON text travels as a JSON string. */
-export interface APIReply extends Result {
-  payload?: string;
 }
 
 /** One client's encrypted session. Use doesn't make it last longer. */
