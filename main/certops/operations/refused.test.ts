@@ -100,6 +100,18 @@ describe('The new key of a request', () => {
     });
   });
 
+  it('that was rejected is followed by that of the next check', async () => {
+    await logIn();
+    await withPolicy('Elliptic curve', { manualApproval: true, autoEnroll: true }, async () => {
+      const { id } = profileNamed('Elliptic curve');
+      const requests = () => world.state.enrollments.filter(({ certProfileId }) => certProfileId === id);
+      await registry.enrollCheck();
+      await decide(world, requests()[0]!.id, 'REJECTED');
+      await registry.enrollCheck();
+      expect(requests().map(({ status }) => status)).toEqual(['REJECTED', 'PENDING']);
+    });
+  });
+
   it.each(['Elliptic curve', KEPT_BY_SERVICE])('of "%s" is another one after a refusal', async (name) => {
     await logIn();
     world.overrides = [{ path: '/api/v1/cert/issuance', status: 403 }];
