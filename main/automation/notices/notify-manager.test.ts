@@ -103,9 +103,11 @@ describe('The store', () => {
     for (const id of ['kept', 'gone']) {
       await store.notify(action({ id, uniqueId: `EnrollCertAction-${id}`, actionParm: { profileId: id } }));
     }
+    const messageId = 'notice.msg.auto-enroll-waits-for-approval';
+    await store.notify(notice({ id: 'waits', uniqueId: 'EnrollCertAction-gone too', messageId }));
     getProfiles.mockResolvedValue([]);
     await store.periodic();
-    expect((await ids()).sort()).toEqual(['gone', 'kept']);
+    expect((await ids()).sort()).toEqual(['gone', 'kept', 'waits']);
     getProfiles.mockResolvedValue([{ id: 'kept' } as Cached<CertProfileRecord>]);
     await store.periodic();
     expect(await ids()).toEqual(['kept']);

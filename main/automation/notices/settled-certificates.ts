@@ -15,11 +15,11 @@ export async function findSettled(stored: readonly StoredNotice[]): Promise<Stor
   const records = await HksCertManager.getInstance().getAll(false, false, false);
   const profiles = await ProfileManager.getInstance().getAll(false, false);
   return open.filter(({ uniqueId = '', actionParm }) => {
-    const profileId = actionParm?.['profileId'];
-    // Without any, they haven't been read.
-    if (profileId && profiles.length > 0 && !profiles.some((each) => each.id === profileId)) return true;
     const end = uniqueId.indexOf('-');
     const [name, id] = [uniqueId.slice(0, end), uniqueId.slice(end + 1)];
+    const profileId = name === ActionType.EnrollCertAction ? id : actionParm?.['profileId'];
+    // Without any, they haven't been read.
+    if (profileId && profiles.length > 0 && !profiles.some((each) => each.id === profileId)) return true;
     if (name === ActionType.EnrollCertAction) {
       return records.some((record) => record.certProfileId === id && isInUse(record) && isOnToken(record));
     }
