@@ -11,6 +11,7 @@ import { wrapPoint } from '../../platform/cryptoki/template';
 import { type MechanismRecord, MechParams } from '../../platform/cryptoki/types';
 import { type Attributes, numberOf, required, ulong } from './attributes';
 import { findCurve, unwrapPoint } from './curves';
+import { exportNewKey } from './export-new-key';
 import { toPrivateKey, toPublicKey } from './key-objects';
 import { assertMechanism, mechanismInfo, needParameter } from './mechanisms';
 import { findParameterSet } from './post-quantum';
@@ -34,7 +35,7 @@ function generateRsa(template: Attributes): KeyPair {
     throw new Refusal(CKR.ATTRIBUTE_VALUE_INVALID);
   }
   const pair = generateKeyPairSync('rsa', { modulusLength, publicExponent });
-  const privateKey = fromJsonWebKey(pair.privateKey.export({ format: 'jwk' }));
+  const privateKey = fromJsonWebKey(exportNewKey(pair.privateKey));
   const publicKey: Attributes = new Map(
     [CKA.KEY_TYPE, CKA.MODULUS, CKA.PUBLIC_EXPONENT].map((type) => [type, required(privateKey, type)]),
   );
@@ -44,7 +45,7 @@ function generateRsa(template: Attributes): KeyPair {
 function generateEc(template: Attributes): KeyPair {
   const curve = findCurve(required(template, CKA.EC_PARAMS));
   const pair = generateKeyPairSync('ec', { namedCurve: curve.opensslName });
-  const jwk = pair.privateKey.export({ format: 'jwk' });
+  const jwk = exportNewKey(pair.privateKey);
   const point = Buffer.concat([
     Buffer.of(4),
     Buffer.from(jwk.x!, 'base64url'),

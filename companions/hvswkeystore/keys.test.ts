@@ -2,6 +2,7 @@ import { generateKeyPairSync, type KeyObject, randomBytes } from 'node:crypto';
 import { expect, it } from 'vitest';
 import { CKF, CKR, KeyType, ObjectClass } from '../../platform/cryptoki/constants';
 import { Session } from '../../platform/cryptoki/session';
+import { exportNewKey } from './export-new-key';
 import { load, makeToken } from './fixture';
 
 const { slot, session } = makeToken(load());
@@ -39,7 +40,7 @@ it('gives the value of an extractable key that is not sensitive, and of no other
   const { privateKey } = generateKeyPairSync('ec', { namedCurve: 'P-256' });
   const template = { keyType: KeyType.EC, sensitive: false };
   const open = unwrap(toPkcs8(privateKey), { ...template, extractable: true });
-  expect(open.getAttribute('value').toString('base64url')).toBe(privateKey.export({ format: 'jwk' }).d);
+  expect(open.getAttribute('value').toString('base64url')).toBe(exportNewKey(privateKey).d);
   const closed = unwrap(toPkcs8(privateKey), { ...template, extractable: false });
   expect(() => closed.getAttribute('value')).toThrow('CKR_ATTRIBUTE_SENSITIVE');
   expect(() => closed.setAttribute('extractable', true)).toThrow('CKR_ATTRIBUTE_READ_ONLY');
@@ -47,7 +48,7 @@ it('gives the value of an extractable key that is not sensitive, and of no other
 
 it('builds an RSA key from its primes, with or without the zeros of DER integers', () => {
   const { privateKey, publicKey } = generateKeyPairSync('rsa', { modulusLength: 2048 });
-  const jwk = privateKey.export({ format: 'jwk' });
+  const jwk = exportNewKey(privateKey);
   const integer = (text?: string) => Buffer.concat([Buffer.of(0), Buffer.from(text!, 'base64url')]);
   const key = session.create({
     class: ObjectClass.PRIVATE_KEY,

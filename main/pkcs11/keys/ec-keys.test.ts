@@ -1,5 +1,6 @@
 import { createPrivateKey, generateKeyPairSync } from 'node:crypto';
 import { describe, expect, it } from 'vitest';
+import { exportNewKey } from '../../../companions/hvswkeystore/export-new-key';
 import { checkedPublicKey } from '../../../testbed/harness/openssl-key';
 import { fromHex as bytes, toHex as hex } from './der';
 import { ECCurve } from './ec-curve';
@@ -17,7 +18,7 @@ const CURVES = [
 describe.each(CURVES)('a $name key', ({ name, params, size }) => {
   const { publicKey, privateKey } = generateKeyPairSync('ec', { namedCurve: name });
   const spki = publicKey.export({ type: 'spki', format: 'der' });
-  const jwk = privateKey.export({ format: 'jwk' }) as { crv: string; x: string; y: string; d: string };
+  const jwk = exportNewKey(privateKey) as { crv: string; x: string; y: string; d: string };
   const point = ECPublicKey.create(jwk);
 
   it('has the size of its curve and the point that certificates carry', () => {

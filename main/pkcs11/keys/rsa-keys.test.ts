@@ -1,10 +1,11 @@
 import { generateKeyPairSync } from 'node:crypto';
 import { expect, it } from 'vitest';
+import { exportNewKey } from '../../../companions/hvswkeystore/export-new-key';
 import { checkedPublicKey } from '../../../testbed/harness/openssl-key';
 import { RSAPrivateKey, RSAPublicKey } from './rsa-keys';
 
 const { publicKey, privateKey } = generateKeyPairSync('rsa', { modulusLength: 1024 });
-const jwk = privateKey.export({ format: 'jwk' }) as Record<string, string>;
+const jwk = exportNewKey(privateKey) as Record<string, string>;
 
 it('a key read from token attributes is exported in a form that openssl accepts', () => {
   const number = (name: string) => Buffer.from(jwk[name]!, 'base64url');

@@ -1,5 +1,6 @@
 import { generateKeyPairSync } from 'node:crypto';
 import { beforeAll, expect, it } from 'vitest';
+import { exportNewKey } from '../../../companions/hvswkeystore/export-new-key';
 import { makeToken, PIN, softHsm } from '../../../testbed/harness/tokens';
 import type { Crypto } from '../crypto';
 import type { CryptoKey } from '../crypto-key';
@@ -27,7 +28,7 @@ const importKey = (
 const toHex = (data: ArrayBuffer) => Buffer.from(data).toString('hex');
 
 it('exports the numbers of an RSA key without leading zero bytes, and whole', async () => {
-  const { n } = generateKeyPairSync('rsa', { modulusLength: 1024 }).publicKey.export({ format: 'jwk' });
+  const { n } = exportNewKey(generateKeyPairSync('rsa', { modulusLength: 1024 }).privateKey);
   const modulus = Buffer.from(n!, 'base64url');
   for (const [given, e] of [
     ['00010001', 'AQAB'],
@@ -64,7 +65,7 @@ it.each([
   const provider = container.subtle.providers.get(algorithm.name) as EcdsaProvider | RsaSsaProvider;
   const { crypto } = provider;
   const pkcs8 = pair.privateKey.export({ format: 'der', type: 'pkcs8' });
-  const { kty, crv, ...numbers } = pair.privateKey.export({ format: 'jwk' });
+  const { kty, crv, ...numbers } = exportNewKey(pair.privateKey);
   const jwk = crypto.pkcs2jwk(pkcs8);
   expect(jwk).toMatchObject(numbers);
   expect(Buffer.from(crypto.jwk2pkcs(jwk))).toEqual(pkcs8);
