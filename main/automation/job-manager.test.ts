@@ -82,6 +82,32 @@ it('goes on retrying a check that kept failing when the program ended, and withd
   expect(await notices.getAll()).toEqual([]);
 });
 
+it.each([
+  { name: 'gets no answer', end: async () => false, nextInHours: 1, isRemembered: false },
+  {
+    name: 'is refused',
+    end: () => Promise.reject(new Error('refused')),
+    nextInHours: 7 * 24,
+    isRemembered: true,
+  },
+])(
+  'runs a weekly job that $name again after $nextInHours hours',
+  async ({ end, nextInHours, isRemembered }) => {
+    const weekly = { ...daily, name: 'DeviceCertReissue', intervalSec: 7 * 86_400 };
+    const job = vi.fn<() => Promise<unknown>>(async () => {}).mockImplementationOnce(end);
+    jobs.register(weekly.name, job);
+    jobs.execute(weekly);
+    await vi.advanceTimersByTimeAsync(nextInHours * HOUR_MS - 1);
+    expect(job).toHaveBeenCalledTimes(1);
+    // Otherwise the next start of the program runs it at once.
+    expect((await jobs.get(weekly.name))?.lastRunIsoDate !== undefined).toBe(isRemembered);
+    await vi.advanceTimersByTimeAsync(1);
+    expect(job).toHaveBeenCalledTimes(2);
+    await vi.advanceTimersByTimeAsync(7 * 24 * HOUR_MS - 1);
+    expect(job).toHaveBeenCalledTimes(2);
+  },
+);
+
 it('skips a run while the previous one is going, and schedules a job once', async () => {
   let finish = () => {};
   const job = vi.fn(

@@ -14,14 +14,19 @@ import { NotifyManager } from './notices/notify-manager';
 
 const log = Logger.getLogger('JobManager');
 
-/** A job fails by throwing. One that gives false had nothing to go by, and counts as not run. */
+/** A job fails by throwing. One that gives false got no answer or had nothing to go by, and counts as not run. */
 export type JobFunction = () => Promise<unknown>;
+
+type Outcome = 'done' | 'failed' | 'unanswered';
 
 /** Longer timers go off at once. */
 const LONGEST_TIMER_MS = 2 ** 31 - 1;
 
 /** After a failure these run at the short retry interval until they succeed. */
 const RETRIED_JOBS = ['EnrollCheck', 'RenewCheck'];
+
+/** Many computers reach their services only once somebody has signed in to a VPN. */
+const UNANSWERED_DELAY_MS = 3_600_000;
 
 /** Runs the periodic work of the `jobs` setting. No two runs of one job overlap. */
 export class JobManager {
@@ -141,41 +146,50 @@ export class JobManager {
   }
 
   private async runAlone(job: JobConfig): Promise<void> {
-    const { name, rememberLast } = job;
+    const { name } = job;
     try {
       const startedAt = new Date().toISOString();
-      const isSuccess = await this.succeeds(job);
+      const outcome = await this.outcomeOf(job);
       if (program.isEnding) return;
-      const isRetried = RETRIED_JOBS.includes(name);
-      if (rememberLast && (isSuccess || isRetried)) {
-        this.updateLastRun(name, isSuccess ? startedAt : undefined);
-      }
-      // Unless somebody has stopped it meanwhile.
-      if (this.timers.has(name)) this.rescheduleJob(job, isSuccess);
-      if (isSuccess && isRetried) NotifyManager.getInstance().removeUnique(retryNoticeId(name));
+      if (RETRIED_JOBS.includes(name)) this.finishCheck(job, startedAt, outcome === 'done');
+      else this.finish(job, startedAt, outcome !== 'unanswered');
     } catch (error) {
       log.error(`run():${name}: ${Misc.getErrMsg(error)}`);
     }
   }
 
-  private async succeeds(job: JobConfig): Promise<boolean> {
+  private async outcomeOf(job: JobConfig): Promise<Outcome> {
     try {
       // The timer may have been set while somebody's request was being served.
-      return (await runFor({ kind: 'schedule' }, this.functionOf(job))) !== false;
+      const answer = await runFor({ kind: 'schedule' }, this.functionOf(job));
+      return answer === false ? 'unanswered' : 'done';
     } catch (error) {
       log.error(`run():${job.name} failed: ${Misc.getErrMsg(error)}`);
-      return false;
+      return 'failed';
     }
+  }
+
+  /** A failure counts as a run too: whoever has refused once would refuse again within the hour. */
+  private finish(job: JobConfig, startedAt: string, isAnswered: boolean): void {
+    const { name, rememberLast } = job;
+    if (rememberLast && isAnswered) this.updateLastRun(name, startedAt);
+    const delayMs = isAnswered ? intervalMs(job) : Math.min(intervalMs(job), UNANSWERED_DELAY_MS);
+    // Unless somebody has stopped it meanwhile.
+    if (this.timers.has(name)) this.schedule(job, delayMs);
+  }
+
+  private finishCheck(job: JobConfig, startedAt: string, isSuccess: boolean): void {
+    const { name, rememberLast } = job;
+    if (rememberLast) this.updateLastRun(name, isSuccess ? startedAt : undefined);
+    if (this.timers.has(name)) this.rescheduleJob(job, isSuccess);
+    if (isSuccess) NotifyManager.getInstance().removeUnique(retryNoticeId(name));
   }
 
   /** Checks are tried again soon after a failure. Their entry in the settings holds anew after each success. */
   private rescheduleJob(job: JobConfig, isSuccess: boolean): void {
     const { name } = job;
-    let next = job;
-    if (RETRIED_JOBS.includes(name)) {
-      const { jobs } = ConfigManager.getInstance().getConfig();
-      next = isSuccess ? (jobs.find((each) => each.name === name) ?? job) : toRetry(job);
-    }
+    const { jobs } = ConfigManager.getInstance().getConfig();
+    const next = isSuccess ? (jobs.find((each) => each.name === name) ?? job) : toRetry(job);
     if (isSuccess && !isDeepStrictEqual(next, job)) {
       this.stopJob(name);
       this.execute(next);

@@ -19,8 +19,11 @@ export class JobMgmtService extends Service {
     jobs.register('TokenPeriodic', TokenManager.getInstance().periodic);
     jobs.register('NotifyPeriodic', NotifyManager.getInstance().periodic);
     jobs.register('UnreadOsNotice', NotifyManager.getInstance().sendUnreadOsNotice);
-    // Without a device token the run fails, and the next one tries again.
-    jobs.register('DeviceCertReissue', async () => DeviceManager.getInstance().deviceCertReissue());
+    jobs.register('DeviceCertReissue', async () => {
+      // As long as its key store is switched off, there is nothing to go by.
+      if (!TokenManager.getInstance().getDeviceToken()) return false;
+      return DeviceManager.getInstance().deviceCertReissue();
+    });
     jobs.register('EnrollCheck', () => CertMgmtService.getInstance().enrollCheck());
     jobs.register('RenewCheck', () => CertMgmtService.getInstance().renewCheck());
     jobs.register('AutoUpdateCheck', () => UpdateService.getInstance().autoUpdateCheck());

@@ -157,8 +157,14 @@ describe('is never started:', () => {
 
 it('tells of the daily check from its fifth failure on, until one succeeds', async () => {
   const failed = 'notice.title.auto-update-check-failed';
-  const check = async (times: number) => {
-    for (let count = 0; count < times; count++) await service.checkForUpdates(false);
+  const now = vi.spyOn(performance, 'now');
+  let hours = 0;
+  const check = async (days: number) => {
+    // One that gets no answer is repeated each hour.
+    for (const end = hours + days * 24; hours < end; hours++) {
+      now.mockReturnValue(hours * 3_600_000);
+      await service.checkForUpdates(false);
+    }
   };
   world.overrides = [{ path: '/updates', isDown: true }];
   await check(4);
@@ -172,6 +178,16 @@ it('tells of the daily check from its fifth failure on, until one succeeds', asy
   await check(4);
   expect(notices).toHaveLength(2);
   expect(desktop.boxes).toEqual([]);
+  now.mockRestore();
+});
+
+it.each([
+  { name: 'the server is down', override: { isDown: true }, isAnswered: false },
+  { name: 'there is no feed', override: { status: 404 }, isAnswered: true },
+])('tells whether there was an answer: $isAnswered when $name', async ({ override, isAnswered }) => {
+  await service.start();
+  world.overrides = [{ path: '/updates', ...override }];
+  expect(await service.autoUpdateCheck()).toBe(isAnswered);
 });
 
 it('checks once at a time, and says when there is no server to ask', async () => {

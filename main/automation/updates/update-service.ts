@@ -7,7 +7,7 @@ import type { TextKey } from '../../../common/text-key';
 import type { UpdateFeed } from '../../../common/update-feed';
 import { desktop } from '../../../platform/desktop';
 import { appVersion } from '../../../platform/host';
-import { defaultSession } from '../../../platform/network';
+import { defaultSession, NetError } from '../../../platform/network';
 import { installAfterEnd } from '../../../platform/updates/install';
 import { UpdateClient } from '../../../platform/updates/update-client';
 import { isSignatureTrusted } from '../../core/authenticode';
@@ -28,6 +28,8 @@ const log = Logger.getLogger('UpdateService');
 
 /** From so many failed automatic checks on, the user hears of them. */
 const REPORTED_ERRORS = 5;
+/** A check without an answer is soon repeated. Who is offline for a day must not hear of it each hour. */
+const COUNTED_EVERY_MS = 86_400_000;
 
 const SERVER_TIMEOUT_MS = 60_000;
 const MAX_INSTALLER_BYTES = 1024 ** 3;
@@ -38,6 +40,7 @@ const BEFORE_QUIT_MS = 2_000;
 /** Keeps the program up to date. Its `actionStatus` tells how far the update is. */
 export class UpdateService extends Service {
   private errorCount = 0;
+  private countedAt = Number.NEGATIVE_INFINITY;
 
   constructor(
     config: ServiceConfig,
@@ -56,17 +59,19 @@ export class UpdateService extends Service {
     );
   });
 
-  async autoUpdateCheck(): Promise<void> {
+  /** The job "AutoUpdateCheck". False when the update server gave no answer. */
+  async autoUpdateCheck(): Promise<boolean> {
     const { autoUpdate } = ConfigManager.getInstance().getConfig().setting;
-    if (this.status === 'ACTIVE' && autoUpdate) await this.checkForUpdates(false);
+    if (this.status !== 'ACTIVE' || !autoUpdate) return true;
+    return this.checkForUpdates(false);
   }
 
   /**
    * Never throws. With `isManual` the user sees how it ends, and a newer version is installed if they agree. Otherwise
-   * a notice offers it.
+   * a notice offers it. False when the update server gave no answer.
    */
-  async checkForUpdates(isManual: boolean): Promise<void> {
-    if (this.actionStatus === ActionStatus.RUNNING) return;
+  async checkForUpdates(isManual: boolean): Promise<boolean> {
+    if (this.actionStatus === ActionStatus.RUNNING) return true;
     this.actionStatus = ActionStatus.RUNNING;
     try {
       const update = await this.client.check();
@@ -74,8 +79,10 @@ export class UpdateService extends Service {
       if (!update) this.settle(isManual);
       else if (isManual) await this.offer(update);
       else this.announce(update);
+      return true;
     } catch (error) {
       this.fail(error, isManual);
+      return !(error instanceof NetError);
     }
   }
 
@@ -137,6 +144,9 @@ export class UpdateService extends Service {
       void desktop().showErrorBox(title, text || `Check logs at ${LOG_DIR} for details.`);
       return;
     }
+    const now = performance.now();
+    if (now - this.countedAt < COUNTED_EVERY_MS) return;
+    this.countedAt = now;
     this.errorCount++;
     if (this.errorCount < REPORTED_ERRORS) return;
     const titleId = 'notice.title.auto-update-check-failed';

@@ -1,11 +1,9 @@
 import type { CertProfileRecord } from '../../../common/cert-profile';
 import { BaseCache } from '../../core/cache';
-import type { Crypto } from '../../pkcs11/crypto';
 import type { Key } from '../../pkcs11/keys/key';
 import type { Certificate } from '../../pki/certificate';
 import type { BaseToken } from '../../token/base-token';
-import { findKeys, readPlace } from '../../token/ops/keys-in-place';
-import { runLocked } from '../../token/ops/locked-work';
+import { findKeys, needCrypto, readPlace, removeKeys } from '../../token/ops/keys-in-place';
 import { findYubiKeySlot, yubiKeyObjectId } from '../../token/ops/yubikey-slots';
 import { assertSameCard } from '../../token/same-card';
 import { getSlot } from './key-stores';
@@ -120,19 +118,3 @@ export class KeyPlace {
 }
 
 export const hasKeys = (token: BaseToken, id: Buffer) => findKeys(needCrypto(token).session, id).length > 0;
-
-/** Removes the keys with this CKA_ID. Never throws: false where the token refuses. */
-export async function removeKeys(token: BaseToken, id: Buffer, isMeant = () => true): Promise<boolean> {
-  const { error } = await runLocked(token, 'removeKeys', async () => {
-    const { session } = needCrypto(token);
-    assertSameCard(token);
-    if (!isMeant()) return;
-    for (const key of findKeys(session, id)) session.destroy(key);
-  });
-  return error === '';
-}
-
-function needCrypto({ crypto }: BaseToken): Crypto {
-  if (!crypto) throw new Error('Session is not available');
-  return crypto;
-}

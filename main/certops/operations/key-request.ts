@@ -7,11 +7,12 @@ import { desktop } from '../../../platform/desktop';
 import { t } from '../../locales';
 import type { BaseToken } from '../../token/base-token';
 import type { CertRequestInfo } from '../../token/csr/cert-request-info';
+import { removeKeys } from '../../token/ops/keys-in-place';
 import { certOpsHooks } from '../certops-hooks';
 import type { ProfileKeySignAlgo } from '../types';
 import { genCsrForEscrow } from './escrow-request';
 import { getTokenKeySize } from './key-algorithms';
-import { hasKeys, KeyPlace, removeKeys } from './key-place';
+import { hasKeys, KeyPlace } from './key-place';
 
 const KEY_ID_BYTES = 32;
 /** It holds up all other certificates. */

@@ -7,4 +7,9 @@ export class RefusalError extends Error {
   ) {
     super(message);
   }
+
+  /** Whoever stands before the web service has given up waiting for it. */
+  get isOfGateway(): boolean {
+    return /^50[234]$/.test(this.status);
+  }
 }

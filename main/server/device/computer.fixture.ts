@@ -3,6 +3,7 @@ import { afterEach, beforeAll, beforeEach, expect, vi } from 'vitest';
 import type { DeviceSetting } from '../../../common/device-setting';
 import type { Notice } from '../../../common/notice';
 import { softwareKeyStore } from '../../../companions/hvswkeystore/settings';
+import { ObjectClass } from '../../../platform/cryptoki/constants';
 import { signInAs, startComputer, startService } from '../../../testbed/harness/computer';
 import type { RunningWorld } from '../../../testbed/world';
 import { type Identity, issue, toDer } from '../../../testbed/world/certificates';
@@ -68,6 +69,11 @@ export async function register(userName: string, previousDeviceId?: string): Pro
   expect(result).toMatchObject({ success: true, error: '' });
   return result.deviceSetting!;
 }
+
+export const countKeys = () =>
+  token.withLogin(
+    async () => [...token.crypto!.session.find({ class: ObjectClass.PRIVATE_KEY, token: true })].length,
+  );
 
 export const idsOf = (settings: Map<string, DeviceSetting>) => [...settings.keys()];
 

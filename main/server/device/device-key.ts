@@ -10,13 +10,14 @@ import { t } from '../../locales';
 import type { Certificate } from '../../pki/certificate';
 import { removeHeader } from '../../pki/pem';
 import type { DeviceToken } from '../../token/kinds/device-token';
+import { removeKeys } from '../../token/ops/keys-in-place';
 import { deviceToken } from './settings';
 
 const log = Logger.getLogger('DeviceManager');
 
 type Format = NonNullable<DeviceRegistration['certType']>;
 
-interface NewKey {
+export interface NewKey {
   /** In hex. */
   keyId: string;
   /** The certificate request for it. */
@@ -47,6 +48,16 @@ export async function takeKey(): Promise<NewKey> {
 async function makeKey(): Promise<NewKey> {
   const keyId = randomBytes(32).toString('hex');
   return { keyId, csr: await generateCsr(keyId) };
+}
+
+/** Removes a key that has got no certificate. Never throws: one that stays does no harm. */
+export async function discardKey(keyId: string): Promise<void> {
+  try {
+    const token = deviceToken();
+    await token.withLogin(() => removeKeys(token, Buffer.from(keyId, 'hex')));
+  } catch (error) {
+    log.warn(`discardKey():${Misc.getErrMsg(error)}`);
+  }
 }
 
 /** Makes the key pair of a new registration. Gives the certificate request for it: base64 of the DER. */

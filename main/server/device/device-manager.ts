@@ -66,7 +66,7 @@ export class DeviceManager {
   readonly syncUser = syncUser;
 
   /** The job "DeviceCertReissue". */
-  readonly deviceCertReissue = (): Promise<void> => deviceCertReissue(this);
+  readonly deviceCertReissue = () => deviceCertReissue(this);
 
   /** Throws a `DeviceTokenLoadError` as long as there is no device token. */
   static readonly getInstance = once(() => new DeviceManager());

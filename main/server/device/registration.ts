@@ -7,7 +7,14 @@ import { Misc } from '../../core/misc';
 import { t } from '../../locales';
 import type { Certificate } from '../../pki/certificate';
 import { HkwWebClient } from '../client/hkw-web-client';
-import { findDeviceCertificate, importCert, isIssuedFor, takeKey } from './device-key';
+import {
+  discardKey,
+  findDeviceCertificate,
+  importCert,
+  isIssuedFor,
+  type NewKey,
+  takeKey,
+} from './device-key';
 import type { DeviceManager } from './device-manager';
 import { checkExpired } from './expiry';
 import { deviceToken, finishReplacements, readSettings, saveDeviceSetting } from './settings';
@@ -30,6 +37,13 @@ export interface RegistrationResult extends Result {
 export type IssueCert = (csr: string, keyId: string) => Promise<DeviceRegistration | undefined>;
 
 type CompleteAnswer = DeviceRegistration & Required<Pick<DeviceRegistration, 'deviceCert' | 'certType'>>;
+
+interface Issued {
+  answer: CompleteAnswer;
+  certificate: Certificate;
+  /** A registration that comes back. It goes on with the key and the certificate that it has. */
+  existing?: DeviceSetting;
+}
 
 /** Registers this computer for the user who has just signed in. */
 export async function register(
@@ -74,34 +88,26 @@ export async function registerCommon(
   issueCert: IssueCert,
   findReplaced: (userId: string | undefined) => string[] = () => [],
 ): Promise<RegistrationResult> {
-  let keyId: string;
-  let csr: string;
+  let key: NewKey;
   try {
-    ({ keyId, csr } = await takeKey());
+    key = await takeKey();
   } catch (error) {
     log.error(`registerCommon():Failed to generate the request: ${Misc.getErrMsg(error)}`);
     return failed(t('error.csr-gen.csr-generation-failed'));
   }
+  const { keyId } = key;
 
-  let answer: CompleteAnswer;
-  let certificate: Certificate;
+  let issued: Issued;
   try {
-    answer = check(await issueCert(csr, keyId));
-    certificate = await findDeviceCertificate(answer.certType, answer.deviceCert);
+    issued = await certify(key, issueCert);
   } catch (error) {
+    // Each try makes a key of its own, and some are repeated for weeks.
+    await discardKey(keyId);
     return failed(Misc.getErrMsg(error));
   }
+  const { answer, certificate, existing } = issued;
+  if (existing) await discardKey(keyId);
 
-  const existing = await deviceToken().getDeviceSetting(answer.id);
-  // One that comes back goes on with the key and the certificate that it has.
-  if (!isIssuedFor(csr, certificate) && !(existing && existing.certb64 === certificate.pem)) {
-    return failed('The device certificate was issued for another key');
-  }
-  if (!existing) {
-    // Alone: whatever else the answer holds wasn't looked at.
-    const imported = await importCert('X509', certificate.pem);
-    if (!imported.success) return failed(imported.error);
-  }
   const setting = existing ?? toDeviceSetting(answer, certificate, { keyId, hostURL: hostUrl, authSetting });
   const replaces = findReplaced(setting.userId).filter((id) => id !== setting.id);
   const deviceSetting: DeviceSetting = { ...setting, valid: true, ...(replaces.length > 0 && { replaces }) };
@@ -111,6 +117,22 @@ export async function registerCommon(
   await finishReplacements().catch((error) => log.warn(`registerCommon():${Misc.getErrMsg(error)}`));
   delete deviceSetting.replaces;
   return { success: true, error: '', deviceSetting };
+}
+
+/** Brings the key's certificate onto the token. Throws the text for the user. */
+async function certify({ keyId, csr }: NewKey, issueCert: IssueCert): Promise<Issued> {
+  const answer = check(await issueCert(csr, keyId));
+  const certificate = await findDeviceCertificate(answer.certType, answer.deviceCert);
+  const existing = await deviceToken().getDeviceSetting(answer.id);
+  if (!isIssuedFor(csr, certificate) && !(existing && existing.certb64 === certificate.pem)) {
+    throw new Error('The device certificate was issued for another key');
+  }
+  if (!existing) {
+    // Alone: whatever else the answer holds wasn't looked at.
+    const imported = await importCert('X509', certificate.pem);
+    if (!imported.success) throw new Error(imported.error);
+  }
+  return { answer, certificate, existing };
 }
 
 const failed = (error: string): RegistrationResult => ({ success: false, error });

@@ -1,6 +1,7 @@
 import { describe, expect, it, vi } from 'vitest';
 import { notices } from '../../core/notices';
 import {
+  countKeys,
   foreignCertificate,
   idsOf,
   manager,
@@ -54,7 +55,7 @@ describe('The job that renews device certificates', () => {
   ])('renews one that ends in $days days: $isRenewed', async ({ days, isRenewed }) => {
     world.state.settings.deviceCertDays = days;
     const { id } = await register('mara');
-    await manager.deviceCertReissue();
+    expect(await manager.deviceCertReissue()).toBe(true);
     const [current, ...others] = idsOf(await manager.getUsableDeviceSettings());
     expect([current !== id, others]).toEqual([isRenewed, []]);
     expect(await manager.getUserInfo(current!)).toMatchObject({ name: 'Mara Lindqvist' });
@@ -78,6 +79,28 @@ describe('The job that renews device certificates', () => {
     await expect(manager.deviceCertReissue()).rejects.toThrow('Failed to reissue cert with error:');
     expect(await manager.getAllDeviceSettings()).toEqual(before);
   });
+
+  it.each([
+    { name: 'no connection', override: { isDown: true }, isAnswered: false },
+    { name: 'a gateway’s time-out', override: { status: 504 }, isAnswered: false },
+    { name: 'a refusal', override: { status: 403 }, isAnswered: true },
+  ])(
+    'tells $name from an answer, asks for every registration, and leaves no key behind',
+    async ({ override, isAnswered }) => {
+      world.state.settings.deviceCertDays = 29;
+      await register('mara');
+      await register('tomas');
+      const keys = await countKeys();
+      const path = '/api/v1/device/reissue';
+      world.overrides = [{ path, ...override }];
+      const calls = world.calls.length;
+      const run = manager.deviceCertReissue();
+      if (isAnswered) await expect(run).rejects.toThrow('Failed to reissue cert with error:');
+      else expect(await run).toBe(false);
+      expect(world.calls.slice(calls).filter((call) => call.path === path)).toHaveLength(2);
+      expect(await countKeys()).toBe(keys);
+    },
+  );
 });
 
 describe('Signing out', () => {

@@ -1,7 +1,9 @@
 import { lt } from 'semver';
 import type { DeviceSetting } from '../../../common/device-setting';
 import { Logger } from '../../core/logger';
+import { Misc } from '../../core/misc';
 import { HkwWebClient } from '../client/hkw-web-client';
+import { RefusalError } from '../client/refusal-error';
 import { deviceHooks } from './device-hooks';
 import type { DeviceManager } from './device-manager';
 import { checkExpired, checkExpiredAndNotify } from './expiry';
@@ -15,15 +17,27 @@ const DEVICE_CERT_REISSUE_WINDOW_DAYS = 30;
 /** The first version of the web service that takes the end of a registration. */
 const INVALIDATION_VERSION = '1.4.0';
 
-/** Moves each registration whose certificate ends soon to a new one. */
-export async function deviceCertReissue(manager: DeviceManager): Promise<void> {
-  await manager.lock.acquire(manager.LOCKNAME, async () => {
+/**
+ * Moves each registration whose certificate ends soon to a new one. False when the web service gave no answer for one
+ * of them. Throws when it refused, once the others have had their turn.
+ */
+export async function deviceCertReissue(manager: DeviceManager): Promise<boolean> {
+  return manager.lock.acquire(manager.LOCKNAME, async () => {
     await finishReplacements();
+    let isAnswered = true;
+    const failures: unknown[] = [];
     for (const setting of (await readSettings()).values()) {
       if (checkExpiredAndNotify(setting, true) || !setting.valid || !endsSoon(setting)) continue;
-      await reissue(setting);
-      void manager.triggerCacheRefresh();
+      try {
+        if (await reissue(setting)) void manager.triggerCacheRefresh();
+        else isAnswered = false;
+      } catch (error) {
+        log.error(`deviceCertReissue():${setting.id}: ${Misc.getErrMsg(error)}`);
+        failures.push(error);
+      }
     }
+    if (isAnswered && failures.length > 0) throw failures[0];
+    return isAnswered;
   });
 }
 
@@ -33,17 +47,27 @@ function endsSoon({ cert }: DeviceSetting): boolean {
   return Date.parse(cert.notAfter) < windowEnd.getTime();
 }
 
-async function reissue({ id, hostURL, authSetting }: DeviceSetting): Promise<void> {
+/** False when the web service gave no answer. */
+async function reissue({ id, hostURL, authSetting }: DeviceSetting): Promise<boolean> {
   const client = await HkwWebClient.fromDeviceId(id);
   if (!client) log.error(`deviceCertReissue():Unable to get the HKW WebClient by id ${id}`);
+  let isAnswered = false;
   const issueCert = async (csr: string, deviceKeyId: string) => {
-    const answer = await client?.device.reissue({ csr, deviceKeyId });
+    const answer = await client?.device.reissue({ csr, deviceKeyId }).catch((error) => {
+      isAnswered = error instanceof RefusalError && !error.isOfGateway;
+      throw error;
+    });
+    isAnswered = true;
     // The registration would go on with the certificate that is about to end.
     if (answer?.id === id) throw new Error('The web service has answered with the former registration');
     return answer;
   };
   const result = authSetting && (await registerCommon(hostURL, authSetting, issueCert, () => [id]));
-  if (!result?.success) throw new Error(`Failed to reissue cert with error:${result?.error ?? ''}`);
+  if (result?.success) return true;
+  const failure = `Failed to reissue cert with error:${result?.error ?? ''}`;
+  if (!authSetting || isAnswered) throw new Error(failure);
+  log.warn(`deviceCertReissue():${failure}`);
+  return false;
 }
 
 /** Ends a registration, with `syncToHks` on the side of the web service too. */

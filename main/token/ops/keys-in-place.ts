@@ -4,12 +4,32 @@ import type { Session } from '../../../platform/cryptoki/session';
 import type { TokenObject } from '../../../platform/cryptoki/token-object';
 import { currentCaller } from '../../core/caller';
 import { t } from '../../locales';
+import type { Crypto } from '../../pkcs11/crypto';
+import type { BaseToken } from '../base-token';
+import { assertSameCard } from '../same-card';
+import { runLocked } from './locked-work';
 
 /** The keys with this CKA_ID. Not every login shows the private ones. */
 export function findKeys(session: Session, id: Uint8Array): TokenObject[] {
   return [ObjectClass.PRIVATE_KEY, ObjectClass.PUBLIC_KEY].flatMap((type) => [
     ...session.find({ class: type, id }),
   ]);
+}
+
+/** Removes the keys with this CKA_ID. Never throws: false where the token refuses. */
+export async function removeKeys(token: BaseToken, id: Uint8Array, isMeant = () => true): Promise<boolean> {
+  const { error } = await runLocked(token, 'removeKeys', async () => {
+    const { session } = needCrypto(token);
+    assertSameCard(token);
+    if (!isMeant()) return;
+    for (const key of findKeys(session, id)) session.destroy(key);
+  });
+  return error === '';
+}
+
+export function needCrypto({ crypto }: BaseToken): Crypto {
+  if (!crypto) throw new Error('Session is not available');
+  return crypto;
 }
 
 /** What tells the key in a YubiKey's place from any other, whoever is logged in. Empty for a free place. */
