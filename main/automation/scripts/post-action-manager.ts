@@ -44,6 +44,8 @@ export class PostActionManager implements PostScripts {
   private readonly lock = new Lock();
   private readonly cache = PostActionRunCache.getInstance();
   private readonly ending = new AbortController();
+  /** Of all lists under way, what has neither failed nor succeeded. */
+  private readonly unfinished = new Set<Run>();
   /** The one under way, which has neither failed nor succeeded. */
   private current: ScriptInfo | undefined;
 
@@ -58,9 +60,14 @@ export class PostActionManager implements PostScripts {
     actions: PostActionParameter[],
   ): Promise<PostActionOutcome[]> {
     actions.sort((a, b) => orderOf({ scriptInfo: a.actionConfig }) - orderOf({ scriptInfo: b.actionConfig }));
+    const runs = actions.map(
+      ({ actionConfig, options }): Run => [tokenId, certificate, actionConfig, options],
+    );
+    for (const run of runs) this.unfinished.add(run);
     const outcomes: PostActionOutcome[] = [];
-    for (const { actionConfig, options } of actions) {
-      outcomes.push(await this.runAction(tokenId, certificate, actionConfig, options));
+    for (const run of runs) {
+      outcomes.push(await this.runAction(...run));
+      this.unfinished.delete(run);
     }
     return outcomes;
   }
@@ -68,6 +75,7 @@ export class PostActionManager implements PostScripts {
   /** A script waits until the other programs of the computer find the certificate too. */
   async runAction(...run: Run): Promise<PostActionOutcome> {
     const [tokenId, certificate, action] = run;
+    if (this.ending.signal.aborted) return this.keepOutcome(run, interrupted(action));
     if (typeof action.type !== 'string') return this.runProcess(run);
     let hindrance = t('sync-cert-os-store.post-script-sync-error');
     try {
@@ -99,6 +107,8 @@ export class PostActionManager implements PostScripts {
   /** The program ends. What it would leave running, or not begin any more, is offered at its next start. */
   async stop(): Promise<void> {
     this.ending.abort();
+    // At once: the system's store, a signature or the running script may take longer than the program has.
+    for (const run of this.unfinished) this.keepOutcome(run, interrupted(run[2]));
     await this.lock.acquire(LOCK, () => {});
   }
 
@@ -129,11 +139,11 @@ export class PostActionManager implements PostScripts {
       path = await writeVerifiedScript(script);
       this.current = script;
       // Until it has ended: nobody else would know of it if the program ended first.
-      const interrupted = keep(failure(script, t('error.postscript.script-execution-terminated')));
+      const unfinished = keep(interrupted(script));
       if (isSystemScript(script)) await trustPublisher(tokenId, script);
       const env = getScriptEnv(certificate, options);
       const { signal: abort } = this.ending;
-      if (abort.aborted) return interrupted;
+      if (abort.aborted) return unfinished;
       const limits = { timeout: getScriptTimeout(options), abort };
       return keep(await executeScript(path, script, { env, ...limits }, env.HV_LOCALE));
     } catch (error) {
@@ -176,6 +186,9 @@ export class PostActionManager implements PostScripts {
 function failure({ id }: ScriptInfo, error: string): PostActionOutcome {
   return { success: false, error, id, exitCode: -1, stdout: '', stderr: '' };
 }
+
+const interrupted = (script: ScriptInfo) =>
+  failure(script, t('error.postscript.script-execution-terminated'));
 
 /** A web page may ask for any time, but the program's other commands wait for the script. */
 export function getScriptTimeout({ timeout }: PostActionOptions = {}): number {

@@ -29,10 +29,10 @@ export class PostActionRunCache extends BaseCache<PostActionRun> {
     );
   }
 
+  /** In the place of the earlier failure: scripts run again in the order in which they stand here. */
   keep(run: PostActionRun): void {
-    const earlier = this.find(run);
-    if (earlier) this.remove(earlier.id);
-    this.set(run.id, { ...run, scriptInfo: { ...run.scriptInfo, order: orderOf(run) } });
+    const id = this.find(run)?.id ?? run.id;
+    this.set(id, { ...run, id, scriptInfo: { ...run.scriptInfo, order: orderOf(run) } });
     this.save();
   }
 

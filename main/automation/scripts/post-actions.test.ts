@@ -185,9 +185,29 @@ describe('a signed script', () => {
     ]);
     expect(ending.getCachesOfToken(token.id)).toEqual([]);
     await ending.stop();
+    const kept = () => cache.getAll().map(({ scriptInfo }) => scriptInfo.id);
+    // The program waits for nothing more.
+    expect(kept()).toEqual(['test', 'next']);
     expect(await outcomes).toMatchObject([{ success: false }, { success: false }]);
-    expect(cache.getAll().map(({ scriptInfo }) => scriptInfo.id)).toEqual(['test', 'next']);
+    expect(kept()).toEqual(['test', 'next']);
     expect(existsSync(mark)).toBe(false);
+  });
+
+  it('is offered too when the program ends while it waits for the system’s store', async () => {
+    const ending = new PostActionManager();
+    let answer = (_isSynced: boolean) => {};
+    const isSynced = new Promise<boolean>((resolve) => {
+      answer = resolve;
+    });
+    const ask = vi.spyOn(token, 'getSyncedStatus').mockReturnValueOnce(isSynced);
+    const actionConfig = await script(`#!/bin/sh\necho > '${mark}'`);
+    const outcomes = ending.runPostActions(token.id, certificate, [{ actionConfig }]);
+    await ending.stop();
+    expect(errors()).toEqual([t('error.postscript.script-execution-terminated')]);
+    answer(true);
+    expect(await outcomes).toMatchObject([{ success: false }]);
+    expect(existsSync(mark)).toBe(false);
+    ask.mockRestore();
   });
 
   it('that finds the disk full says so, and can be repeated', async () => {
