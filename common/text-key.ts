@@ -4,11 +4,6 @@ import type texts from '../main/locales/en.json';
 /** The key of a text of the main process: its place in the catalogue, such as "menu.exit". */
 export type TextKey = Keys<typeof texts>;
 
-/** What follows the prefix in the keys that begin with it. */
-export type TextKeyEnd<Prefix extends string, Key = TextKey> = Key extends `${Prefix}${infer End}`
-  ? End
-  : never;
-
 type Keys<Texts> = {
   [Name in keyof Texts & string]: Texts[Name] extends string ? Name : `${Name}.${Keys<Texts[Name]>}`;
 }[keyof Texts & string];

@@ -3,6 +3,7 @@ import type { DesktopWindow } from '../../platform/desktop/types';
 import { onLanguageChange, t } from '../locales';
 import { ProfileManager } from '../server/records/profile-manager';
 import { certOpsHooks } from './certops-hooks';
+import { OPERATION_TEXTS } from './operation-texts';
 import type { OperationType } from './types';
 
 const WIDTH = 480;
@@ -60,7 +61,7 @@ export class OperationWindow {
     this.window = window;
     window.on(
       'closed',
-      onLanguageChange(() => window.setTitle(t(`window.title.${type}`))),
+      onLanguageChange(() => window.setTitle(t(OPERATION_TEXTS[type].windowTitle))),
     );
     window.on('closed', () => {
       if (this.window === window) this.window = undefined;

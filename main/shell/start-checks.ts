@@ -14,11 +14,24 @@ const log = Logger.getLogger('Main');
 const POWERSHELL_PROBE = '[string]$PSVersionTable.PSVersion.Major';
 const POWERSHELL_MAJOR = 5;
 
-type Refusal =
-  | 'app-has-already-been-launched'
-  | 'old-app-is-running'
-  | 'app-port-is-not-available'
-  | 'powershell-required';
+const REFUSALS = {
+  alreadyLaunched: {
+    title: 'dialog.error.app-has-already-been-launched.title',
+    message: 'dialog.error.app-has-already-been-launched.message',
+  },
+  oldAppRunning: {
+    title: 'dialog.error.old-app-is-running.title',
+    message: 'dialog.error.old-app-is-running.message',
+  },
+  noPortAvailable: {
+    title: 'dialog.error.app-port-is-not-available.title',
+    message: 'dialog.error.app-port-is-not-available.message',
+  },
+  powerShellRequired: {
+    title: 'dialog.error.powershell-required.title',
+    message: 'dialog.error.powershell-required.message',
+  },
+} as const;
 
 export async function requireSingleInstance(): Promise<void> {
   if (await desktop().requestSingleInstanceLock()) return;
@@ -26,7 +39,7 @@ export async function requireSingleInstance(): Promise<void> {
   // The running instance has received the command line. Whoever only wanted to open something sees it there, and
   // must not find a box for each answer of a sign-in. On Windows nobody gets one.
   if (Misc.isWin() || asksToOpen(process.argv)) desktop().exit(1);
-  await refuse('app-has-already-been-launched');
+  await refuse('alreadyLaunched');
 }
 
 /** The users of a machine share the ports of the local API. */
@@ -35,12 +48,12 @@ export async function requireApiPorts(): Promise<void> {
   const dispatcher = await APIDispatcher.isOldAppRunning(host, port);
   if (!dispatcher.success) {
     log.error(`APIDispatcher.isOldAppRunning(): Failed with [${dispatcher.error}]`);
-    await refuse('old-app-is-running');
+    await refuse('oldAppRunning');
   }
   const own = await APIService.canStart(host);
   if (own.success) return;
   log.error(`APIService.canStart(): Failed with [${own.error}]`);
-  if (own.error === ALL_PORTS_IN_USE) await refuse('app-port-is-not-available');
+  if (own.error === ALL_PORTS_IN_USE) await refuse('noPortAvailable');
   APIService.setDuplicated(true);
 }
 
@@ -55,7 +68,7 @@ export async function requirePowerShell(): Promise<void> {
     return;
   }
   log.error(`init: Could not detect Windows PowerShell v5.x: ${reason}`);
-  await refuse('powershell-required');
+  await refuse('powerShellRequired');
 }
 
 /** What PowerShell writes as errors doesn't count: where a company limits it, it complains and works. */
@@ -65,7 +78,8 @@ function findPowerShellFault(output: string, code: number | undefined): string |
   return Number(output) === POWERSHELL_MAJOR ? undefined : 'Required PowerShell not found';
 }
 
-async function refuse(dialog: Refusal): Promise<never> {
-  await desktop().showErrorBox(t(`dialog.error.${dialog}.title`), t(`dialog.error.${dialog}.message`));
+async function refuse(reason: keyof typeof REFUSALS): Promise<never> {
+  const { title, message } = REFUSALS[reason];
+  await desktop().showErrorBox(t(title), t(message));
   return desktop().exit(1);
 }

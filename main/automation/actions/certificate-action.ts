@@ -3,6 +3,7 @@ import { Action, type ActionResult } from '../../../common/notice';
 import type { Result } from '../../../common/result';
 import { CertManager } from '../../certops/cert-manager';
 import { certOpsHooks } from '../../certops/certops-hooks';
+import { AUTO_OPERATION_TEXTS } from '../../certops/operation-texts';
 import { ACTIONS } from '../../certops/operations/offers';
 import type { AutoOperationType } from '../../certops/types';
 import { t } from '../../locales';
@@ -32,14 +33,14 @@ export class CertificateAction extends Action {
 
   constructor(operation: AutoOperationType, userId: string, service: CertificateService) {
     super();
-    const texts = operation === 'recover' ? 'recover-key' : (`${operation}-cert` as const);
+    const { title, message, button } = AUTO_OPERATION_TEXTS[operation];
     this.userId = userId;
     this.actionName = ACTIONS[operation];
     // Its poster names the profile or the certificate too.
     this.uniqueId = this.actionName;
-    this.titleId = `action.title.${texts}`;
-    this.messageId = `action.msg.${texts}`;
-    this.actionTitleId = `action.actionTitle.${texts}`;
+    this.titleId = title;
+    this.messageId = message;
+    this.actionTitleId = button;
     this.#operation = operation;
     this.#service = service;
   }
@@ -61,9 +62,9 @@ export class CertificateAction extends Action {
     const { success, error } = await service[operation]({ operation: 'open', ...page });
     if (!success) return { success, error };
     const status = await waitForUser(service, LIMIT_MS, () => service.sessionTimeout());
-    if (status === undefined) return failed(t(`action.${operation}.error.action-timeout`));
-    const result = toResult(status, `action.${operation}.error.fail`, `action.${operation}.cancelled`);
-    return { ...result, isWaiting: service.isWaiting };
+    const texts = AUTO_OPERATION_TEXTS[operation];
+    if (status === undefined) return failed(t(texts.timedOut));
+    return { ...toResult(status, texts.failed, texts.cancelled), isWaiting: service.isWaiting };
   }
 
   /** The service has one window, for whatever the user does there. */

@@ -23,12 +23,18 @@ export type ComponentActionName =
   | ActionType.UpdateQREProviderAction
   | ActionType.UpdateQRETokenAction;
 
+interface ComponentTexts {
+  title: TextKey;
+  message: TextKey;
+  button: TextKey;
+  /** For failures that the installer doesn't explain: the old version has stayed, or the new one hasn't come. */
+  notRemoved: TextKey;
+  notInstalled: TextKey;
+}
+
 interface Component {
   name: PackagedComponent;
-  /** What its texts call it. */
-  kind: 'provider' | 'token';
-  /** What the texts of the action begin with. */
-  need: `${PackagedComponent}-upgrade` | 'hvlprovider-register' | 'hvltoken-register';
+  texts: ComponentTexts;
   getStatus(): Promise<TokenRegStatus | undefined>;
   register(option: RegistrationOption): Promise<Result>;
   /** Tells that the old version is gone and the new one not there. */
@@ -37,18 +43,14 @@ interface Component {
   update?: ActionType;
 }
 
-const HVL_PROVIDER: Component = {
+const HVL_PROVIDER: Omit<Component, 'texts'> = {
   name: 'hvlprovider',
-  kind: 'provider',
-  need: 'hvlprovider-upgrade',
   getStatus: async () => TokenManager.getInstance().getHVLToken()?.getRegistrationStatus(),
   register: (option) => TokenMgmtService.getInstance().registerProvider(option),
 };
 
-const HVL_TOKEN: Component = {
+const HVL_TOKEN: Omit<Component, 'texts'> = {
   name: 'hvltoken',
-  kind: 'token',
-  need: 'hvltoken-upgrade',
   // The registration itself refuses what isn't outdated, and says why.
   getStatus: async () => TokenRegStatus.INSTALLED_OUTDATED,
   register: (option) => TokenMgmtService.getInstance().registerToken(option),
@@ -57,32 +59,70 @@ const HVL_TOKEN: Component = {
 const COMPONENTS: Record<ComponentActionName, Component> = {
   [ActionType.RegisterHVLProviderAction]: {
     ...HVL_PROVIDER,
-    need: 'hvlprovider-register',
+    texts: {
+      title: 'action.title.hvlprovider-register-required',
+      message: 'action.msg.hvlprovider-register-required',
+      button: 'action.actionTitle.hvlprovider-register-required',
+      notRemoved: 'action.upg-provider.error.unreg-fail',
+      notInstalled: 'action.reg-provider.error.reg-fail',
+    },
     update: ActionType.UpdateHVLProviderAction,
     failure: { titleId: 'notice.title.prov-reg-failed', messageId: 'notice.msg.prov-reg-failed' },
   },
   [ActionType.RegisterHVLTokenAction]: {
     ...HVL_TOKEN,
-    need: 'hvltoken-register',
+    texts: {
+      title: 'action.title.hvltoken-register-required',
+      message: 'action.msg.hvltoken-register-required',
+      button: 'action.actionTitle.hvltoken-register-required',
+      notRemoved: 'action.upg-token.error.unreg-fail',
+      notInstalled: 'action.reg-token.error.reg-fail',
+    },
     update: ActionType.UpdateHVLTokenAction,
   },
   [ActionType.UpdateHVLProviderAction]: {
     ...HVL_PROVIDER,
+    texts: {
+      title: 'action.title.hvlprovider-upgrade-required',
+      message: 'action.msg.hvlprovider-upgrade-required',
+      button: 'action.actionTitle.hvlprovider-upgrade-required',
+      notRemoved: 'action.upg-provider.error.unreg-fail',
+      notInstalled: 'action.upg-provider.error.upg-fail',
+    },
     failure: { titleId: 'notice.title.prov-upg-failed', messageId: 'notice.msg.prov-upg-failed' },
   },
-  [ActionType.UpdateHVLTokenAction]: HVL_TOKEN,
+  [ActionType.UpdateHVLTokenAction]: {
+    ...HVL_TOKEN,
+    texts: {
+      title: 'action.title.hvltoken-upgrade-required',
+      message: 'action.msg.hvltoken-upgrade-required',
+      button: 'action.actionTitle.hvltoken-upgrade-required',
+      notRemoved: 'action.upg-token.error.unreg-fail',
+      notInstalled: 'action.upg-token.error.upg-fail',
+    },
+  },
   [ActionType.UpdateQREProviderAction]: {
     name: 'qreprovider',
-    kind: 'provider',
-    need: 'qreprovider-upgrade',
+    texts: {
+      title: 'action.title.qreprovider-upgrade-required',
+      message: 'action.msg.qreprovider-upgrade-required',
+      button: 'action.actionTitle.qreprovider-upgrade-required',
+      notRemoved: 'action.upg-provider.error.unreg-fail',
+      notInstalled: 'action.upg-provider.error.upg-fail',
+    },
     getStatus: () => getAgent().getRegistrationStatus(),
     register: (option) => getAgent().registerProvider(option),
     failure: { titleId: 'notice.title.qre-prov-upg-failed', messageId: 'notice.msg.qre-prov-upg-failed' },
   },
   [ActionType.UpdateQRETokenAction]: {
     name: 'qretoken',
-    kind: 'token',
-    need: 'qretoken-upgrade',
+    texts: {
+      title: 'action.title.qretoken-upgrade-required',
+      message: 'action.msg.qretoken-upgrade-required',
+      button: 'action.actionTitle.qretoken-upgrade-required',
+      notRemoved: 'action.upg-token.error.unreg-fail',
+      notInstalled: 'action.upg-token.error.upg-fail',
+    },
     getStatus: () => getAgent().getRegistrationStatus(),
     register: (option) => getAgent().registerToken(option),
     failure: { titleId: 'notice.title.qre-token-upg-failed', messageId: 'notice.msg.qre-token-upg-failed' },
@@ -95,12 +135,12 @@ export class UpdateComponentAction extends Action {
 
   constructor(actionName: ComponentActionName) {
     super();
-    const { need, update } = COMPONENTS[actionName];
+    const { texts, update } = COMPONENTS[actionName];
     this.actionName = actionName;
     this.uniqueId = update ?? actionName;
-    this.titleId = `action.title.${need}-required`;
-    this.messageId = `action.msg.${need}-required`;
-    this.actionTitleId = `action.actionTitle.${need}-required`;
+    this.titleId = texts.title;
+    this.messageId = texts.message;
+    this.actionTitleId = texts.button;
   }
 
   async execute(): Promise<Result> {
@@ -123,11 +163,11 @@ export class UpdateComponentAction extends Action {
   }
 
   private async explain(
-    { name, kind, getStatus, failure, update }: Component,
+    { name, texts, getStatus, failure }: Component,
     earlier: TokenRegStatus | undefined,
   ): Promise<string> {
     const hadToGo = earlier === TokenRegStatus.OUTDATED_REQ_CLEAN;
-    if (hadToGo && (await getStatus()) === earlier) return t(`action.upg-${kind}.error.unreg-fail`);
+    if (hadToGo && (await getStatus()) === earlier) return t(texts.notRemoved);
     if (hadToGo && failure) {
       const messageParm = { version: await noticeSurface.getPackagedVersion(name) };
       // It takes this action's place: from now on the token's page is the place to go.
@@ -138,7 +178,7 @@ export class UpdateComponentAction extends Action {
         uniqueId: this.uniqueId,
       });
     }
-    return t(update ? `action.reg-${kind}.error.reg-fail` : `action.upg-${kind}.error.upg-fail`);
+    return t(texts.notInstalled);
   }
 }
 

@@ -15,6 +15,7 @@ import { ConfigManager } from '../../core/config/config-manager';
 import { LOG_DIR, TEMP_DIR } from '../../core/context-utils';
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
+import type { NetErrorCode } from '../../core/net/net-errors';
 import { NetworkManager } from '../../core/net/network-manager';
 import { answerProxy } from '../../core/net/proxy-login';
 import { notices } from '../../core/notices';
@@ -36,6 +37,29 @@ const MAX_INSTALLER_BYTES = 1024 ** 3;
 
 /** Time for whoever asked for the update to note that it has come. */
 const BEFORE_QUIT_MS = 2_000;
+
+const FAILURE_TITLES: Record<NetErrorCode, TextKey> = {
+  'wrong-answer': 'dialog.update.title.wrong-answer',
+  'name-not-resolved': 'dialog.update.title.name-not-resolved',
+  'internet-disconnected': 'dialog.update.title.internet-disconnected',
+  'network-changed': 'dialog.update.title.network-changed',
+  'address-unreachable': 'dialog.update.title.address-unreachable',
+  'conn-refused': 'dialog.update.title.conn-refused',
+  'conn-reset': 'dialog.update.title.conn-reset',
+  'conn-timed-out': 'dialog.update.title.conn-timed-out',
+  'proxy-conn-failed': 'dialog.update.title.proxy-conn-failed',
+  'tunnel-conn-failed': 'dialog.update.title.tunnel-conn-failed',
+  'proxy-not-in-settings': 'dialog.update.title.proxy-not-in-settings',
+  aborted: 'dialog.update.title.aborted',
+  'network-io-suspended': 'dialog.update.title.network-io-suspended',
+  'proxy-configuration-failed': 'dialog.update.title.proxy-configuration-failed',
+  'cert-authority-invalid': 'dialog.update.title.cert-authority-invalid',
+  'proxy-cert-invalid': 'dialog.update.title.proxy-cert-invalid',
+  'cert-date-invalid': 'dialog.update.title.cert-date-invalid',
+  'invalid-address': 'dialog.update.title.invalid-address',
+  'file-not-found': 'dialog.update.title.file-not-found',
+  'installer-not-signed': 'dialog.update.title.installer-not-signed',
+};
 
 /** Keeps the program up to date. Its `actionStatus` tells how far the update is. */
 export class UpdateService extends Service {
@@ -139,7 +163,7 @@ export class UpdateService extends Service {
       this.errorCount = 0;
       const network = NetworkManager.getInstance();
       const known = network.getNetError(reason);
-      const title = known ? t(`dialog.update.title.${known.code}`) : 'Error';
+      const title = known ? t(FAILURE_TITLES[known.code]) : 'Error';
       const text = network.getNetErrorMsg(reason, this.address, true);
       void desktop().showErrorBox(title, text || `Check logs at ${LOG_DIR} for details.`);
       return;

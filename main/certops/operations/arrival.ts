@@ -14,6 +14,7 @@ import type { BaseToken } from '../../token/base-token';
 import { assertSameCard } from '../../token/same-card';
 import { TokenManager } from '../../token/token-manager';
 import type { CertManager } from '../cert-manager';
+import { OPERATION_TEXTS } from '../operation-texts';
 import { KeyPlace } from './key-place';
 
 /** How a certificate that the web service has given gets onto the token and into the registry. */
@@ -38,7 +39,7 @@ export async function importIssued(
 ): Promise<boolean> {
   const token = findAgain(target);
   result.tokenId = token.id;
-  const refuse = (error: string) => new Error(t(`error.${result.type}-cert-import-failed`, { error }));
+  const refuse = (error: string) => new Error(t(OPERATION_TEXTS[result.type].importFailed, { error }));
   const body = removeHeader(cert);
   const { success, error, eeCerts, caCerts } = await token.processCaAndEeCerts(certType, body, p12Password);
   if (!success) throw refuse(error);
@@ -95,8 +96,7 @@ export async function findArrived(
   // It may have come by itself, while the user looks at the page of this token.
   TokenManager.getInstance().sendUpdate();
   const certificate = registry.getCertByThumbPrintSha256(thumbprintSha256, token.hash);
-  const past = result.type === 'resume' ? 'resumed' : (`${result.type}ed` as const);
-  if (!certificate) throw new Error(t(`error.${past}-cert-not-found`));
+  if (!certificate) throw new Error(t(OPERATION_TEXTS[result.type].notFound));
   result.cert = certificate;
   result.certId = certificate.id;
   const record = (await records.getAll(false, false, false)).find(

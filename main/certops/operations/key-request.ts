@@ -9,6 +9,7 @@ import type { BaseToken } from '../../token/base-token';
 import type { CertRequestInfo } from '../../token/csr/cert-request-info';
 import { removeKeys } from '../../token/ops/keys-in-place';
 import { certOpsHooks } from '../certops-hooks';
+import { AUTO_OPERATION_TEXTS } from '../operation-texts';
 import type { ProfileKeySignAlgo } from '../types';
 import { genCsrForEscrow } from './escrow-request';
 import { getTokenKeySize } from './key-algorithms';
@@ -89,14 +90,26 @@ function needCsr({ success, error, csr }: CsrResult): string {
   return csr;
 }
 
+const KEYCHAIN_TEXTS = {
+  enroll: {
+    title: 'dialog.keychain-pass.auto-enroll-info',
+    message: 'dialog.keychain-pass.auto-enroll-info-msg',
+  },
+  renew: {
+    title: 'dialog.keychain-pass.auto-renew-info',
+    message: 'dialog.keychain-pass.auto-renew-info-msg',
+  },
+} as const;
+
 /** Says why the keychain is about to ask for its password. Throws when nobody is there to read it. */
 export async function announceKeychain(type: 'enroll' | 'renew', parameters: TextParameters): Promise<void> {
+  const { title, message } = KEYCHAIN_TEXTS[type];
   const answer = await desktop().showMessageBox({
     type: 'info',
-    title: t(`dialog.keychain-pass.auto-${type}-info`),
-    message: t(`dialog.keychain-pass.auto-${type}-info-msg`, parameters),
+    title: t(title),
+    message: t(message, parameters),
     icon: certOpsHooks.iconPath,
     limitMs: ANNOUNCEMENT_LIMIT_MS,
   });
-  if (answer < 0) throw new Error(t(`action.${type}.error.action-timeout`));
+  if (answer < 0) throw new Error(t(AUTO_OPERATION_TEXTS[type].timedOut));
 }

@@ -6,6 +6,7 @@ import { t } from '../../locales';
 import type { HksCert } from '../../server/records/hks-cert-manager';
 import type { BaseToken } from '../../token/base-token';
 import { TokenManager } from '../../token/token-manager';
+import { AUTO_OPERATION_TEXTS } from '../operation-texts';
 import type { AutoOperationType, NotReady } from '../types';
 import { findTokenOfProof } from './renewal-proofs';
 
@@ -79,18 +80,18 @@ export function checkTokenStatus(
   keyStoreIds: readonly string[],
   type: AutoOperationType,
 ): NotReady | undefined {
-  const texts = `action.msg.auto-${type === 'enroll' ? 'issue' : type}` as const;
+  const { keyStoreNotInitialized, tokenNotFound, tpmNotAvailable } = AUTO_OPERATION_TEXTS[type];
   const found = keyStoreIds.filter((id) => {
     const token = findToken(id);
     return token && (id !== KeyStoreIds.TPM || token.status === 'ACTIVE');
   });
   const isUninitialized = (id: string) =>
     id === KeyStoreIds.HVSWKS && findToken(id)?.status === 'UNINITIALIZED';
-  if (found.some(isUninitialized)) return { messageId: `${texts}-init-hvswks`, messageParm: {} };
+  if (found.some(isUninitialized)) return { messageId: keyStoreNotInitialized, messageParm: {} };
   if (found.length > 0) return undefined;
   const messageParm = { ksIds: keyStoreIds.join(' | ') };
-  if (!isTpmAlone(keyStoreIds)) return { messageId: `${texts}-token-not-found`, messageParm };
-  return Misc.isWin() ? { messageId: `${texts}-tpm-not-available-win`, messageParm } : undefined;
+  if (!isTpmAlone(keyStoreIds)) return { messageId: tokenNotFound, messageParm };
+  return Misc.isWin() ? { messageId: tpmNotAvailable, messageParm } : undefined;
 }
 
 function allowedKeyStores({ name, policy }: CertProfileRecord): string[] {

@@ -9,6 +9,7 @@ import { Misc } from '../../core/misc';
 import { notices } from '../../core/notices';
 import { getSubjDnStr } from '../../pki/names';
 import type { HksCert } from '../../server/records/hks-cert-manager';
+import { AUTO_OPERATION_TEXTS } from '../operation-texts';
 import type { AutoOperationType, NotReady } from '../types';
 
 const log = Logger.getLogger('CertOpsBase');
@@ -62,7 +63,10 @@ export function postWaiting(matter: Matter): void {
   const { keyEscrowed, hkwRecover } = matter.profile.policy;
   // The web service gives its key to nobody who asks later.
   const isKept = matter.type === 'enroll' && keyEscrowed && !hkwRecover?.enable;
-  postNotice(matter, title, `notice.msg.auto-enroll-${isKept ? 'needs' : 'waits-for'}-approval`);
+  const message = isKept
+    ? 'notice.msg.auto-enroll-needs-approval'
+    : 'notice.msg.auto-enroll-waits-for-approval';
+  postNotice(matter, title, message);
 }
 
 /** Another request would bring a second certificate: the next check fetches the first one. */
@@ -92,16 +96,15 @@ export function isTooNew({ version }: CertProfileRecord): boolean {
 
 export function postTooNew(matter: Matter): void {
   const { type, profile } = matter;
-  postNotice(matter, 'notice.title.unsup-prof-vers', `notice.msg.auto-${type}-unsup-prof-vers`, {
-    version: profile.version,
-  });
+  const { newerVersionNeeded } = AUTO_OPERATION_TEXTS[type];
+  postNotice(matter, 'notice.title.unsup-prof-vers', newerVersionNeeded, { version: profile.version });
 }
 
 /** Only who has made the profile can help. */
 export function postFault(matter: Matter, error: unknown): void {
   log.error(`postFault():${matter.profile.name}: ${Misc.getErrMsg(error)}`);
-  const texts = [`notice.title.${matter.type}-check-failure`, 'error.caught-error'] as const;
-  postNotice(matter, ...texts, { error: Misc.getErrMsg(error) }, NoticeType.Error);
+  const { checkFailed } = AUTO_OPERATION_TEXTS[matter.type];
+  postNotice(matter, checkFailed, 'error.caught-error', { error: Misc.getErrMsg(error) }, NoticeType.Error);
 }
 
 /** The certificate would be renewed now, if its token were here. */

@@ -116,8 +116,11 @@ async function findOld(target: BaseToken, profile: CertProfileRecord, hksCertId:
   const subject = getSubjDnStr(subjectMap);
   const kept = getProof(hksCertId);
   if (!kept && !certificate) {
-    const place = isSoftwareKS(profile) ? 'software' : 'hardware';
-    throw new Error(t(`error.renew-cert-not-found-${place}-token`));
+    throw new Error(
+      isSoftwareKS(profile)
+        ? t('error.renew-cert-not-found-software-token')
+        : t('error.renew-cert-not-found-hardware-token'),
+    );
   }
   assertNotRenewed(record);
   return { subject, prove: async () => kept ?? prove(target, profile, certificate!) };

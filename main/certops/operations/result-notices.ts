@@ -5,6 +5,7 @@ import {
 } from '../../../common/cert-ops-result';
 import { ActionType, CertStatus, KeyStoreIds, NoticeType, TokenRegStatus } from '../../../common/enums';
 import { Notice, uniqueActionId } from '../../../common/notice';
+import type { TextKey } from '../../../common/text-key';
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
 import { notices } from '../../core/notices';
@@ -12,6 +13,8 @@ import { program } from '../../core/program';
 import type { Certificate } from '../../pki/certificate';
 import { TokenManager } from '../../token/token-manager';
 import { certOpsHooks } from '../certops-hooks';
+import { AUTO_OPERATION_TEXTS } from '../operation-texts';
+import type { AutoOperationType } from '../types';
 import { getUniqueId, type Matter, postDelayed, postOffer, postWaiting } from './offers';
 
 const log = Logger.getLogger('CertOpsBase');
@@ -36,11 +39,8 @@ export function postNotifyAction(
   } else if (isIssued) {
     postDelayed(matter, result.error);
   } else {
-    postOffer(matter, {
-      titleId: `action.title.auto-${matter.type}-failure`,
-      messageId: `action.msg.auto-${matter.type}-failure`,
-      messageParm: { error: result.error },
-    });
+    const { autoFailedTitle: titleId, autoFailedMessage: messageId } = AUTO_OPERATION_TEXTS[matter.type];
+    postOffer(matter, { titleId, messageId, messageParm: { error: result.error } });
   }
 }
 
@@ -59,9 +59,9 @@ function postSuccess(matter: Matter, result: CertOpsResult, certificate: Certifi
     notice.titleId = 'notice.title.auto-recover-success-pp-skip';
     notice.messageId = 'notice.msg.auto-recover-success-pp-skip';
   } else {
-    const end = describe(postActionResponse);
-    notice.titleId = `notice.title.auto-${type}-success${end}`;
-    notice.messageId = `notice.msg.auto-${issueRecovery ? 'iss-recov' : type}-success${end}`;
+    const scripts = describe(postActionResponse);
+    notice.titleId = SUCCESS_TITLES[type][scripts];
+    notice.messageId = SUCCESS_MESSAGES[issueRecovery ? 'issueRecovery' : type][scripts];
     if (profile.instructions?.length) offerInstructions(notice, profile.id);
   }
   if (tokenId.includes(KeyStoreIds.HVSWKS)) {
@@ -75,10 +75,54 @@ function postSuccess(matter: Matter, result: CertOpsResult, certificate: Certifi
   }
 }
 
-function describe(scripts: PostActionResult | undefined): '' | '-w-pp' | '-pp-failed' {
-  if (!scripts) return '';
-  if (!scripts.success) return '-pp-failed';
-  return scripts.succCount > 0 ? '-w-pp' : '';
+/** What has become of the profile's scripts. */
+type Scripts = 'none' | 'done' | 'failed';
+
+const SUCCESS_TITLES: Record<AutoOperationType, Record<Scripts, TextKey>> = {
+  enroll: {
+    none: 'notice.title.auto-enroll-success',
+    done: 'notice.title.auto-enroll-success-w-pp',
+    failed: 'notice.title.auto-enroll-success-pp-failed',
+  },
+  renew: {
+    none: 'notice.title.auto-renew-success',
+    done: 'notice.title.auto-renew-success-w-pp',
+    failed: 'notice.title.auto-renew-success-pp-failed',
+  },
+  recover: {
+    none: 'notice.title.auto-recover-success',
+    done: 'notice.title.auto-recover-success-w-pp',
+    failed: 'notice.title.auto-recover-success-pp-failed',
+  },
+};
+
+const SUCCESS_MESSAGES: Record<AutoOperationType | 'issueRecovery', Record<Scripts, TextKey>> = {
+  enroll: {
+    none: 'notice.msg.auto-enroll-success',
+    done: 'notice.msg.auto-enroll-success-w-pp',
+    failed: 'notice.msg.auto-enroll-success-pp-failed',
+  },
+  renew: {
+    none: 'notice.msg.auto-renew-success',
+    done: 'notice.msg.auto-renew-success-w-pp',
+    failed: 'notice.msg.auto-renew-success-pp-failed',
+  },
+  recover: {
+    none: 'notice.msg.auto-recover-success',
+    done: 'notice.msg.auto-recover-success-w-pp',
+    failed: 'notice.msg.auto-recover-success-pp-failed',
+  },
+  issueRecovery: {
+    none: 'notice.msg.auto-iss-recov-success',
+    done: 'notice.msg.auto-iss-recov-success-w-pp',
+    failed: 'notice.msg.auto-iss-recov-success-pp-failed',
+  },
+};
+
+function describe(scripts: PostActionResult | undefined): Scripts {
+  if (!scripts) return 'none';
+  if (!scripts.success) return 'failed';
+  return scripts.succCount > 0 ? 'done' : 'none';
 }
 
 function offerInstructions(notice: Notice, profileId: string): void {

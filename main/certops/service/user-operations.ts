@@ -9,6 +9,7 @@ import { deletedCerts } from '../../server/records/deleted-certs';
 import { HksCertManager } from '../../server/records/hks-cert-manager';
 import type { CertManager } from '../cert-manager';
 import { certOpsHooks } from '../certops-hooks';
+import { OPERATION_TEXTS } from '../operation-texts';
 import { settle, takeTurn } from '../operations/turns';
 import type { OperationType } from '../types';
 
@@ -78,13 +79,14 @@ async function open(
   { profileId, hksCertId = '' }: OperationParameter,
 ): Promise<OperationReply> {
   const profileIds = profileId ? [profileId] : [];
-  const isOpen = await registry.openDialog(type, t(`window.title.${type}`), profileIds, hksCertId, () => {
+  const { windowTitle, name } = OPERATION_TEXTS[type];
+  const isOpen = await registry.openDialog(type, t(windowTitle), profileIds, hksCertId, () => {
     // After a success the user closes the window too, and what already works goes on without it.
     if (service.actionStatus === ActionStatus.RUNNING && !service.busyDialog) {
       service.actionStatus = ActionStatus.CANCELLED;
     }
   });
-  return isOpen ? DONE : failed(t('error.dialog-open-failed', { dialogType: t(`operations.${type}`) }));
+  return isOpen ? DONE : failed(t('error.dialog-open-failed', { dialogType: t(name) }));
 }
 
 async function openTerms(profileId = ''): Promise<OperationReply> {

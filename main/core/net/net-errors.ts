@@ -1,13 +1,35 @@
-import type { TextKeyEnd } from '../../../common/text-key';
+import type { TextKey } from '../../../common/text-key';
+
+export const NET_ERROR_TEXTS = {
+  'wrong-answer': 'error.net-error.wrong-answer',
+  'name-not-resolved': 'error.net-error.name-not-resolved',
+  'internet-disconnected': 'error.net-error.internet-disconnected',
+  'network-changed': 'error.net-error.network-changed',
+  'address-unreachable': 'error.net-error.address-unreachable',
+  'conn-refused': 'error.net-error.conn-refused',
+  'conn-reset': 'error.net-error.conn-reset',
+  'conn-timed-out': 'error.net-error.conn-timed-out',
+  'proxy-conn-failed': 'error.net-error.proxy-conn-failed',
+  'tunnel-conn-failed': 'error.net-error.tunnel-conn-failed',
+  'proxy-not-in-settings': 'error.net-error.proxy-not-in-settings',
+  aborted: 'error.net-error.aborted',
+  'network-io-suspended': 'error.net-error.network-io-suspended',
+  'proxy-configuration-failed': 'error.net-error.proxy-configuration-failed',
+  'cert-authority-invalid': 'error.net-error.cert-authority-invalid',
+  'proxy-cert-invalid': 'error.net-error.proxy-cert-invalid',
+  'cert-date-invalid': 'error.net-error.cert-date-invalid',
+  'invalid-address': 'error.net-error.invalid-address',
+  'file-not-found': 'error.net-error.file-not-found',
+  'installer-not-signed': 'error.net-error.installer-not-signed',
+} as const satisfies Record<string, TextKey>;
+
+export type NetErrorCode = keyof typeof NET_ERROR_TEXTS;
 
 export interface NetErrorEntry {
-  /** The end of the text's key. */
-  code: TextKeyEnd<typeof ERR_PREFIX>;
+  code: NetErrorCode;
   /** The connection failed, so that a retry may help. */
   isConnErr: boolean;
 }
-
-export const ERR_PREFIX = 'error.net-error.';
 
 const WRONG_ANSWER: NetErrorEntry = { code: 'wrong-answer', isConnErr: true };
 

@@ -17,7 +17,7 @@ import { Logger } from '../logger';
 import { Manager } from '../manager';
 import { Misc } from '../misc';
 import { once } from '../once';
-import { ERR_KEY_MAP, ERR_PREFIX, type NetErrorEntry } from './net-errors';
+import { ERR_KEY_MAP, NET_ERROR_TEXTS, type NetErrorEntry } from './net-errors';
 import { answerProxy } from './proxy-login';
 import { ProxyManager } from './proxy-manager';
 
@@ -91,7 +91,7 @@ export class NetworkManager extends Manager {
     const found = this.getNetError(text);
     if (!found) return text;
     const [update, space] = isUpdate ? [t('error.net-error-update'), ' '] : ['', ''];
-    return t(`${ERR_PREFIX}${found.code}`, { hostname, protocol, hostPort, update, space });
+    return t(NET_ERROR_TEXTS[found.code], { hostname, protocol, hostPort, update, space });
   }
 
   isOnline(): boolean {

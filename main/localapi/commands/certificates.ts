@@ -2,6 +2,7 @@ import type { CertificateCommands } from '../../../common/commands/certificates'
 import { KeyStoreIds } from '../../../common/enums';
 import { isRecord } from '../../../common/is-record';
 import { isPostQuantum } from '../../../common/key-family';
+import type { TextKey } from '../../../common/text-key';
 import type { ImportOptions } from '../../../common/token-results';
 import type { Unchecked } from '../../../common/unchecked';
 import { CertMgmtService } from '../../certops/cert-mgmt-service';
@@ -113,18 +114,24 @@ function find({ id, spkiHash, tokenId }: Parameter<'certificate'>): {
 } {
   const found = (
     certificates: (Certificate | undefined)[],
-    key: 'id' | 'spkihash' | 'tokenid',
+    notFound: TextKey,
     parameters: Record<string, unknown>,
   ) => {
     const present = certificates.filter((certificate) => certificate !== undefined);
-    const error = present.length > 0 ? '' : t(`error.api.cert-not-found-with-${key}`, parameters);
+    const error = present.length > 0 ? '' : t(notFound, parameters);
     return { certificates: present, error };
   };
-  if (isGiven(id)) return found([service().get(text(id), text(tokenId))], 'id', { id });
-  if (isGiven(spkiHash)) {
-    return found([service().getCertBySpkiHash(text(spkiHash))], 'spkihash', { spkiHash });
+  if (isGiven(id)) {
+    return found([service().get(text(id), text(tokenId))], 'error.api.cert-not-found-with-id', { id });
   }
-  if (isGiven(tokenId)) return found(service().getCertsByTokenId(text(tokenId)), 'tokenid', { tokenId });
+  if (isGiven(spkiHash)) {
+    const certificate = service().getCertBySpkiHash(text(spkiHash));
+    return found([certificate], 'error.api.cert-not-found-with-spkihash', { spkiHash });
+  }
+  if (isGiven(tokenId)) {
+    const certificates = service().getCertsByTokenId(text(tokenId));
+    return found(certificates, 'error.api.cert-not-found-with-tokenid', { tokenId });
+  }
   return { certificates: service().getAll(), error: '' };
 }
 

@@ -78,7 +78,9 @@ const EACH_KIND = 2;
 export function describeRules({ minimumLength, maximumLength, format, option, history }: PINQuality): string {
   const kinds = KINDS.filter((_, index) => format & (1 << index)).join(' ');
   const rules = [t('error.pin-rules.length', { min: minimumLength, max: maximumLength })];
-  if (kinds) rules.push(t(`error.pin-rules.${option & EACH_KIND ? 'each-kind' : 'any-kind'}`, { kinds }));
+  if (kinds) {
+    rules.push(t(option & EACH_KIND ? 'error.pin-rules.each-kind' : 'error.pin-rules.any-kind', { kinds }));
+  }
   if (option & NO_REPETITION) rules.push(t('error.pin-rules.repetition'));
   if (history) rules.push(t('error.pin-rules.history', { number: history }));
   return rules.join(' ');

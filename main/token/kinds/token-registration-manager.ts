@@ -112,6 +112,35 @@ async function register(flow: Flow, cfg: RegistrationConfig, option: Registratio
   }
 }
 
+const REFUSALS = {
+  hvl: {
+    provider: {
+      notInstalled: 'error.hvl-provider-not-installed',
+      latest: 'error.hvl-provider-already-installed-latest',
+      outdated: 'error.hvl-provider-already-installed-outdated',
+    },
+    token: {
+      notInstalled: 'error.hvl-token-not-installed',
+      latest: 'error.hvl-token-already-installed-latest',
+      outdated: 'error.hvl-token-already-installed-outdated',
+    },
+    requiresCleaning: 'error.hvl-provider-requires-cleaning',
+  },
+  qre: {
+    provider: {
+      notInstalled: 'error.qre-provider-not-installed',
+      latest: 'error.qre-provider-already-installed-latest',
+      outdated: 'error.qre-provider-already-installed-outdated',
+    },
+    token: {
+      notInstalled: 'error.qre-token-not-installed',
+      latest: 'error.qre-token-already-installed-latest',
+      outdated: 'error.qre-token-already-installed-outdated',
+    },
+    requiresCleaning: 'error.qre-provider-requires-cleaning',
+  },
+} as const;
+
 /** The text that refuses the operation in this status, or nothing. */
 export function findRefusal(
   component: 'hvl' | 'qre',
@@ -119,17 +148,18 @@ export function findRefusal(
   status: TokenRegStatus,
   option: RegistrationOption,
 ): string | undefined {
+  const { [kind]: texts, requiresCleaning } = REFUSALS[component];
   switch (status) {
     case NOT_INSTALLED:
-      return option === 'register' ? undefined : t(`error.${component}-${kind}-not-installed`);
+      return option === 'register' ? undefined : t(texts.notInstalled);
     case INSTALLED_LATEST:
-      return option === 'unregister' ? undefined : t(`error.${component}-${kind}-already-installed-latest`);
+      return option === 'unregister' ? undefined : t(texts.latest);
     case INSTALLED_OUTDATED: {
       const isAllowed = kind === 'token' ? option !== 'register' : option === 'upgrade';
-      return isAllowed ? undefined : t(`error.${component}-${kind}-already-installed-outdated`);
+      return isAllowed ? undefined : t(texts.outdated);
     }
     case OUTDATED_REQ_CLEAN:
-      return option === 'remove_install' ? undefined : t(`error.${component}-provider-requires-cleaning`);
+      return option === 'remove_install' ? undefined : t(requiresCleaning);
     case TokenRegStatus.UNKNOWN:
       return `Unknown registration status=${status}`;
   }

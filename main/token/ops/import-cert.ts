@@ -130,9 +130,9 @@ async function importAuthorities(work: Import, isInstalled: boolean): Promise<st
   if (options.installToCaStore && Misc.isWin()) {
     if (await token.installCaCertsIntoCaStore(authorities.map(({ pem }) => pem))) return '';
     const key = isInstalled
-      ? 'import-ee-cert-succeeded-ca-cert-failed-os-store'
-      : 'import-ca-cert-failed-os-store';
-    return t(`error.${key}`);
+      ? 'error.import-ee-cert-succeeded-ca-cert-failed-os-store'
+      : 'error.import-ca-cert-failed-os-store';
+    return t(key);
   }
   if (!token.canInstallCaCertsOnToken()) {
     log.warn("importCert():Can't install CA certificates into current token");

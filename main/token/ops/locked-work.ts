@@ -45,7 +45,9 @@ export async function findKeyObject(
 ): Promise<TokenObject> {
   const key = await token.findKeyByCert(type, certificate);
   if (!key && type === 'private') assertLoggedIn(token);
-  if (!key) throw new Error(t(`error.${type}-key-not-found`));
+  if (!key) {
+    throw new Error(t(type === 'private' ? 'error.private-key-not-found' : 'error.public-key-not-found'));
+  }
   return (await crypto.keyStorage.getItem(key.id)).key;
 }
 
