@@ -9,6 +9,9 @@ export interface KeyStoreSwitch {
   enable: boolean;
 }
 
+const ENABLE_TEXTS = { success: 'keystore.enable-success', failure: 'keystore.enable-fail' };
+const DISABLE_TEXTS = { success: 'keystore.disable-success', failure: 'keystore.disable-fail' };
+
 /** Says by the key stores' new state how it went. */
 export function describeSwitch(
   t: TFunction,
@@ -16,9 +19,11 @@ export function describeSwitch(
   keyStores: readonly KeyStoreRecord[],
 ): Toast {
   const status = keyStores.find((keyStore) => keyStore.id === id)?.status;
+  const texts = enable ? ENABLE_TEXTS : DISABLE_TEXTS;
   const isDone = status === (enable ? 'ACTIVE' : 'INACTIVE');
-  const key = `keystore.${enable ? 'enable' : 'disable'}-${isDone ? 'success' : 'fail'}`;
-  return { type: isDone ? 'Success' : 'Error', message: t(key, { name }) };
+  return isDone
+    ? { type: 'Success', message: t(texts.success, { name }) }
+    : { type: 'Error', message: t(texts.failure, { name }) };
 }
 
 const ENTRY = 'key-store-switch';

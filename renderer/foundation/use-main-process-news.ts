@@ -16,8 +16,8 @@ import { ToastContext } from './toast-context';
 const EXPIRY_TOAST_DELAY_MS = 3000;
 
 const SIGN_IN_TEXTS = new Map<string | undefined, string>([
-  ['SYNCUSER', 'sync-success'],
-  ['REAUTH', 'reauth-success'],
+  ['SYNCUSER', 'sign-in.sync-success'],
+  ['REAUTH', 'sign-in.reauth-success'],
 ]);
 
 interface Consumers {
@@ -42,9 +42,10 @@ export function useMainProcessNews({
       case 'RemovableTokens':
         return message.tokens
           .filter(({ event }) => event !== 'update')
-          .map(({ tokenLabel, event }) =>
-            t('token.removable.msg', { tokenLabel, event: t(`token.removable.${event}`) }),
-          )
+          .map(({ tokenLabel, event }) => {
+            const text = event === 'inserted' ? 'token.removable.inserted' : 'token.removable.removed';
+            return t('token.removable.msg', { tokenLabel, event: t(text) });
+          })
           .join('');
       case 'LoginSessions': {
         const last = message.tokens.at(-1);
@@ -92,7 +93,7 @@ export function useMainProcessNews({
       return;
     }
     await loadContexts();
-    pushToast({ type: 'Success', message: t(`sign-in.${SIGN_IN_TEXTS.get(useCase) ?? 'success'}`) });
+    pushToast({ type: 'Success', message: t(SIGN_IN_TEXTS.get(useCase) ?? 'sign-in.success') });
     await untilDialogsClose();
     windowHistory.push(ContextPath.DASHBOARD);
   });

@@ -1,10 +1,12 @@
 import { useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import type { Wish } from '../../../common/question';
 import { Button } from '../../kit';
 import { useWindowEvent } from '../../kit/use-window-event';
 import { bridge } from '../bridge';
 import { SmallWindow, WindowContent } from '../frame/small-window';
 import { MapData } from '../widgets/map-data';
+import { WISH_TEXTS } from './wish-texts';
 
 /** A page can choose a moment in which the user clicks or types elsewhere: a yes follows a pause. */
 const PAUSE_MS = 1_000;
@@ -59,7 +61,7 @@ export default function Question() {
     [
       t('question.request'),
       <span key="request" id="request">
-        {t(`question.wish.${query.get('wish')}`)}
+        {t(WISH_TEXTS[query.get('wish') as Wish])}
       </span>,
     ],
   ]);

@@ -14,6 +14,37 @@ export interface HVLRegBannerProps {
   onVisibilityChange?(isVisible: boolean): void;
 }
 
+const TEXTS = {
+  win: {
+    register: {
+      description: 'HVLRegBanner.prov-register-description',
+      link: 'HVLRegBanner.register',
+      success: 'HVLRegBanner.prov-reg-success',
+      failure: 'HVLRegBanner.prov-reg-failed',
+    },
+    upgrade: {
+      description: 'HVLRegBanner.prov-upgrade-description',
+      link: 'HVLRegBanner.upgrade',
+      success: 'HVLRegBanner.prov-upg-success',
+      failure: 'HVLRegBanner.prov-upg-failed',
+    },
+  },
+  mac: {
+    register: {
+      description: 'HVLRegBanner.token-register-description',
+      link: 'HVLRegBanner.register',
+      success: 'HVLRegBanner.token-reg-success',
+      failure: 'HVLRegBanner.token-reg-failed',
+    },
+    upgrade: {
+      description: 'HVLRegBanner.token-upgrade-description',
+      link: 'HVLRegBanner.upgrade',
+      success: 'HVLRegBanner.token-upg-success',
+      failure: 'HVLRegBanner.token-upg-failed',
+    },
+  },
+};
+
 /** Offers to register the software key store with the operating system while that isn't done or outdated. */
 export function HVLRegBanner({ tokenId, type = 'warning', onVisibilityChange }: HVLRegBannerProps) {
   const { ipcInvoke } = useContext(IPCContext);
@@ -33,18 +64,15 @@ export function HVLRegBanner({ tokenId, type = 'warning', onVisibilityChange }: 
   }, [tokenId]);
   useStart(() => onVisibilityChange?.(isVisible), [isVisible]);
 
-  const component = componentSystem() === 'mac' ? 'token' : 'prov';
-  const operation = step?.option === 'register' ? 'register' : 'upgrade';
+  const texts = TEXTS[componentSystem()][step === 'register' ? 'register' : 'upgrade'];
 
   const install = useSingleRun(async () => {
     if (!step) return;
     setInstalling(true);
-    const success = await requestRegistration(ipcInvoke, tokenId, step.option).catch(() => false);
-    const outcome = `${operation === 'register' ? 'reg' : 'upg'}-${success ? 'success' : 'failed'}`;
-    pushToast({
-      type: success ? 'Success' : 'Error',
-      message: t(`HVLRegBanner.${component}-${outcome}`),
-    });
+    const success = await requestRegistration(ipcInvoke, tokenId, step).catch(() => false);
+    pushToast(
+      success ? { type: 'Success', message: t(texts.success) } : { type: 'Error', message: t(texts.failure) },
+    );
     if (success) setStatus(TokenRegStatus.INSTALLED_LATEST);
     setInstalling(false);
   });
@@ -55,12 +83,8 @@ export function HVLRegBanner({ tokenId, type = 'warning', onVisibilityChange }: 
       bannerType={type}
       description={
         <>
-          {t(`HVLRegBanner.${component}-${operation}-description`)}
-          <BannerLink
-            label={t(`HVLRegBanner.${operation}`)}
-            isBusy={isInstalling}
-            onClick={() => void install()}
-          />
+          {t(texts.description)}
+          <BannerLink label={t(texts.link)} isBusy={isInstalling} onClick={() => void install()} />
         </>
       }
     />

@@ -9,24 +9,14 @@ import { Misc } from '../misc';
  * application on macOS.
  */
 
-/** What can be done next about the component, and what the keys of its texts call that. */
-export interface RegistrationStep {
-  option: RegistrationOption;
-  text: 'reg' | 'unreg' | 'upg' | 'upg-req-clean';
-}
-
-export const REGISTRATION_STEPS: Record<TokenRegStatus, RegistrationStep | undefined> = {
-  [TokenRegStatus.NOT_INSTALLED]: { option: 'register', text: 'reg' },
-  [TokenRegStatus.INSTALLED_LATEST]: { option: 'unregister', text: 'unreg' },
-  [TokenRegStatus.INSTALLED_OUTDATED]: { option: 'upgrade', text: 'upg' },
-  [TokenRegStatus.OUTDATED_REQ_CLEAN]: { option: 'remove_install', text: 'upg-req-clean' },
+/** What can be done next about the component. */
+export const REGISTRATION_STEPS: Record<TokenRegStatus, RegistrationOption | undefined> = {
+  [TokenRegStatus.NOT_INSTALLED]: 'register',
+  [TokenRegStatus.INSTALLED_LATEST]: 'unregister',
+  [TokenRegStatus.INSTALLED_OUTDATED]: 'upgrade',
+  [TokenRegStatus.OUTDATED_REQ_CLEAN]: 'remove_install',
   [TokenRegStatus.UNKNOWN]: undefined,
 };
-
-/** The text that names the step, for a menu and as the title of its dialog. */
-export function registrationTitle({ text }: RegistrationStep): string {
-  return `register.${componentSystem()}.${text === 'upg-req-clean' ? 'upg' : text}`;
-}
 
 /** Everywhere but on macOS the main process asks for a provider. */
 export const componentSystem = () => (Misc.isMac() ? 'mac' : 'win');

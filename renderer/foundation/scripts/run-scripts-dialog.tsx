@@ -39,9 +39,9 @@ export function RunScriptsDialog({ isRerun = false, cert, runScripts, onRun, onC
   const isUnknown = certStatus?.status === CertStatus.ERROR || certStatus?.status === CertStatus.UNAVAILABLE;
   const isValid = isUnknown || certStatus?.status === CertStatus.VALID;
   let problem = '';
-  if (isUnknown) problem = 'failed-to-retrieve-revocation-status';
-  else if (certStatus?.status === CertStatus.EXPIRED) problem = 'expired-cert-msg';
-  else if (!isValid) problem = 'invalid-cert-msg';
+  if (isUnknown) problem = 'postscript.failed-to-retrieve-revocation-status';
+  else if (certStatus?.status === CertStatus.EXPIRED) problem = 'postscript.expired-cert-msg';
+  else if (!isValid) problem = 'postscript.invalid-cert-msg';
   const isDisabled = isRunning || selectedIds.length === 0;
 
   const update = (id: string, change: Partial<RunEntry>) =>
@@ -101,7 +101,8 @@ export function RunScriptsDialog({ isRerun = false, cert, runScripts, onRun, onC
       title: t('run-scripts.label.type'),
       type: 'derived',
       hidden: true,
-      render: (entry) => t(`run-scripts.action-type.${isScript(entry) ? 'script' : 'action'}`),
+      render: (entry) =>
+        t(isScript(entry) ? 'run-scripts.action-type.script' : 'run-scripts.action-type.action'),
     },
     {
       key: 'status',
@@ -122,10 +123,7 @@ export function RunScriptsDialog({ isRerun = false, cert, runScripts, onRun, onC
           {runScripts.some(isScript) && <Description isRerun={isRerun} />}
           <CertName cert={cert} />
           {!isLoading && problem && (
-            <PageLevelBanner
-              bannerType={isUnknown ? 'warning' : 'error'}
-              description={t(`postscript.${problem}`)}
-            />
+            <PageLevelBanner bannerType={isUnknown ? 'warning' : 'error'} description={t(problem)} />
           )}
           <Table
             items={scripts}

@@ -7,22 +7,35 @@ export const DEFAULT_MAX_DOWNLOAD = 10_000;
 
 /** Compares the two kinds of report. */
 export function DescriptionTooltip({ maxDownloadQuantity = DEFAULT_MAX_DOWNLOAD }) {
-  const text = (key: string, fallback: string) => t(`table.report.tooltip.${key}`, fallback);
   const check = <Icon icon={faCheck} />;
+  const limitedTo = t('table.report.tooltip.limitedTo', 'Limited to');
+  const records = t('table.report.tooltip.records', 'records');
   const rows: [subject: string, custom: ReactNode, instant: ReactNode][] = [
-    [' ', text('customReport', 'Custom report'), text('instantReport', 'Instant report')],
     [
-      text('exportRecords', 'Export records'),
-      text('unlimited', 'Unlimited'),
-      `${text('limitedTo', 'Limited to')} ${maxDownloadQuantity.toLocaleString()} ${text('records', 'records')}`,
+      ' ',
+      t('table.report.tooltip.customReport', 'Custom report'),
+      t('table.report.tooltip.instantReport', 'Instant report'),
     ],
-    [text('recurringReport', 'Recurring report'), check, text('noRecurrence', 'No recurrence')],
-    [text('keepFilters', 'Keep filters and columns'), check, check],
-    [text('columnsAdjustment', 'Columns adjustment'), check, text('notAvailable', 'Not available')],
     [
-      text('getReportInMinutes', 'Get report in minutes'),
-      text('inMinutes', 'In minutes'),
-      text('immediately', 'Immediately'),
+      t('table.report.tooltip.exportRecords', 'Export records'),
+      t('table.report.tooltip.unlimited', 'Unlimited'),
+      `${limitedTo} ${maxDownloadQuantity.toLocaleString()} ${records}`,
+    ],
+    [
+      t('table.report.tooltip.recurringReport', 'Recurring report'),
+      check,
+      t('table.report.tooltip.noRecurrence', 'No recurrence'),
+    ],
+    [t('table.report.tooltip.keepFilters', 'Keep filters and columns'), check, check],
+    [
+      t('table.report.tooltip.columnsAdjustment', 'Columns adjustment'),
+      check,
+      t('table.report.tooltip.notAvailable', 'Not available'),
+    ],
+    [
+      t('table.report.tooltip.getReportInMinutes', 'Get report in minutes'),
+      t('table.report.tooltip.inMinutes', 'In minutes'),
+      t('table.report.tooltip.immediately', 'Immediately'),
     ],
   ];
   return (

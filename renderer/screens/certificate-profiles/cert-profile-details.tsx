@@ -16,9 +16,9 @@ export function CertProfileDetails({ certProf }: { certProf: CertProfile }) {
   const isDiagnosis = config?.setting.diagnosis === true;
 
   type Line = [title: string, value: unknown];
-  const panel = (key: string, lines: (Line | false)[]) => ({
+  const panel = (key: string, headline: string, lines: (Line | false)[]) => ({
     key,
-    headline: t(`profile.details.section.${key}`),
+    headline,
     view: <MapData data={new Map(lines.filter((line) => line !== false))} />,
   });
 
@@ -44,7 +44,9 @@ export function CertProfileDetails({ certProf }: { certProf: CertProfile }) {
   const policy = (): (Line | false)[] => {
     const { allowedKeyStores, deleteInactiveCerts, hkwRecover, allowedUserGroups, scriptData, ...flags } =
       certProf.policy;
-    const recovery = hkwRecover?.auto ? 'key-recovery-manual-auto' : 'key-recovery-manual';
+    const recovery = hkwRecover?.auto
+      ? 'profile.details.key-recovery-manual-auto'
+      : 'profile.details.key-recovery-manual';
     return [
       [
         t('profile.allowed-keystore-ids'),
@@ -65,7 +67,7 @@ export function CertProfileDetails({ certProf }: { certProf: CertProfile }) {
       [t('profile.key-escrowed'), flags.keyEscrowed],
       flags.keyEscrowed === true && [
         t('profile.details.key-recoverable'),
-        hkwRecover?.enable ? t(`profile.details.${recovery}`) : false,
+        hkwRecover?.enable ? t(recovery) : false,
       ],
       Boolean(allowedUserGroups?.size) && [
         t('profile.details.allowed-user-groups'),
@@ -114,10 +116,12 @@ export function CertProfileDetails({ certProf }: { certProf: CertProfile }) {
       <Accordion
         defaultActiveKey="general-info"
         accordionData={[
-          panel('general-info', general()),
-          ...(isDiagnosis ? [panel('account', account())] : []),
-          panel('policy', policy()),
-          ...(certProf.isForImport ? [] : [panel('cert-format', format())]),
+          panel('general-info', t('profile.details.section.general-info'), general()),
+          ...(isDiagnosis ? [panel('account', t('profile.details.section.account'), account())] : []),
+          panel('policy', t('profile.details.section.policy'), policy()),
+          ...(certProf.isForImport
+            ? []
+            : [panel('cert-format', t('profile.details.section.cert-format'), format())]),
         ]}
       />
     </>

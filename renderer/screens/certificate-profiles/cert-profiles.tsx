@@ -206,11 +206,11 @@ function toKeyStoreId(id: string): string {
 
 function ActionStatus({ isRenewable, isRecoverable, isResumable }: CertActions) {
   const { t } = useScreenTools();
-  const tag = (type: TagType, key: string) => <Tag type={type}>{t(`profile.${key}`)}</Tag>;
-  if (isRenewable && isRecoverable) return tag(TagType.WARNING, 'renew-recoverable');
-  if (isRenewable && isResumable) return tag(TagType.DANGER, 'renew-resumable');
-  if (isRenewable) return tag(TagType.WARNING, 'renewable');
-  if (isRecoverable) return tag(TagType.INFO, 'recoverable');
-  if (isResumable) return tag(TagType.DANGER, 'resumable');
-  return tag(TagType.ACTIVE, 'no-action');
+  const tag = (type: TagType, key: string) => <Tag type={type}>{t(key)}</Tag>;
+  if (isRenewable && isRecoverable) return tag(TagType.WARNING, 'profile.renew-recoverable');
+  if (isRenewable && isResumable) return tag(TagType.DANGER, 'profile.renew-resumable');
+  if (isRenewable) return tag(TagType.WARNING, 'profile.renewable');
+  if (isRecoverable) return tag(TagType.INFO, 'profile.recoverable');
+  if (isResumable) return tag(TagType.DANGER, 'profile.resumable');
+  return tag(TagType.ACTIVE, 'profile.no-action');
 }

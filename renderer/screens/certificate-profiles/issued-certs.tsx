@@ -3,6 +3,7 @@ import { ContextPath } from '../../../common/context-path';
 import { CertStatus } from '../../../common/enums';
 import { isCertIssuanceSupported } from '../../../common/key-family';
 import { AppContext } from '../../foundation/app-context';
+import { certStatusText } from '../../foundation/cert-status-text';
 import { Misc } from '../../foundation/misc';
 import type { CertProfile, HksCert, LocalCert } from '../../foundation/records/cert-profile';
 import type { PageProps } from '../../foundation/routes';
@@ -91,7 +92,7 @@ export default function IssuedCerts({ id: profileId }: PageProps) {
       hidden: true,
       render: ({ cert: { status } }) => (
         <Tag type={status === CertStatus.VALID ? TagType.ACTIVE : TagType.DANGER}>
-          {t(`certStatus.status.${status}`)}
+          {t(certStatusText(status))}
         </Tag>
       ),
     },

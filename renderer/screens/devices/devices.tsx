@@ -51,12 +51,12 @@ export default function Devices() {
                   <>
                     <Rows
                       of={[
-                        ['id', device.id],
-                        ['key-id', device.keyId],
-                        ['host', device.hostURL],
-                        ['valid', device.valid],
-                        ['created', device.createdAt],
-                        ['updated', device.updatedAt],
+                        ['devices.id', device.id],
+                        ['devices.key-id', device.keyId],
+                        ['devices.host', device.hostURL],
+                        ['devices.valid', device.valid],
+                        ['devices.created', device.createdAt],
+                        ['devices.updated', device.updatedAt],
                       ]}
                     />
                     <TextButton onClick={() => setShowsCert(true)}>
@@ -81,13 +81,13 @@ function SignInRows({ authSetting }: { authSetting?: Partial<DeviceSetting['auth
   return (
     <Rows
       of={[
-        ['id', authSetting?.id],
-        ['type', authSetting?.type],
-        ['client-auth', authSetting?.clientAuthHost],
-        ['auth', oauth2?.authorizationEndpoint],
-        ['client', oauth2?.clientId],
-        ['issuer', oauth2?.issuer],
-        ['created', authSetting?.createdAt],
+        ['devices.id', authSetting?.id],
+        ['devices.type', authSetting?.type],
+        ['devices.client-auth', authSetting?.clientAuthHost],
+        ['devices.auth', oauth2?.authorizationEndpoint],
+        ['devices.client', oauth2?.clientId],
+        ['devices.issuer', oauth2?.issuer],
+        ['devices.created', authSetting?.createdAt],
       ]}
     />
   );
@@ -95,5 +95,5 @@ function SignInRows({ authSetting }: { authSetting?: Partial<DeviceSetting['auth
 
 function Rows({ of: rows }: { of: [key: string, value: unknown][] }) {
   const { t } = useScreenTools();
-  return <MapData data={new Map(rows.map(([key, value]) => [t(`devices.${key}`), value]))} />;
+  return <MapData data={new Map(rows.map(([key, value]) => [t(key), value]))} />;
 }

@@ -98,22 +98,22 @@ export default function Diagnostics() {
 function getDiagnosticDataItems(t: TFunction, data: DiagnosisInfo | undefined): Item[] {
   const registration = data && REGISTRATION_TEXTS.get(data.hvlRegStatus);
   const rows = [
-    ['os', data?.osName],
-    ['os-build', data?.osBuildVersion],
-    ['hvl.init-status', data?.hvlInitStatus],
-    ['hvl.reg-status', registration ? t(`diagnostics.hvl.${registration}`) : data?.hvlRegStatus],
-    ['cert-count', data?.tokenCertsCount],
+    ['diagnostics.os', data?.osName],
+    ['diagnostics.os-build', data?.osBuildVersion],
+    ['diagnostics.hvl.init-status', data?.hvlInitStatus],
+    ['diagnostics.hvl.reg-status', registration ? t(registration) : data?.hvlRegStatus],
+    ['diagnostics.cert-count', data?.tokenCertsCount],
   ] as const;
   return rows.map(([name, value = ''], index) => ({
     id: String(index + 1),
-    name: t(`diagnostics.${name}`),
+    name: t(name),
     value,
   }));
 }
 
 const REGISTRATION_TEXTS = new Map<string, string>([
-  [TokenRegStatus.NOT_INSTALLED, 'reg-not-reg'],
-  [TokenRegStatus.INSTALLED_LATEST, 'reg-latest'],
-  [TokenRegStatus.INSTALLED_OUTDATED, 'reg-outdated'],
-  [TokenRegStatus.OUTDATED_REQ_CLEAN, 'reg-outdated'],
+  [TokenRegStatus.NOT_INSTALLED, 'diagnostics.hvl.reg-not-reg'],
+  [TokenRegStatus.INSTALLED_LATEST, 'diagnostics.hvl.reg-latest'],
+  [TokenRegStatus.INSTALLED_OUTDATED, 'diagnostics.hvl.reg-outdated'],
+  [TokenRegStatus.OUTDATED_REQ_CLEAN, 'diagnostics.hvl.reg-outdated'],
 ]);

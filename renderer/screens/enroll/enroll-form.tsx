@@ -18,7 +18,7 @@ import { useWindowEvent } from '../../kit/use-window-event';
 import { FieldRow } from './field-row';
 import { findFormErrors, getFormFields, isFilledIn } from './form-fields';
 import { IssueSuccess } from './issue-success';
-import type { OperationType } from './operation';
+import { OPERATION_TEXTS, type OperationType } from './operation';
 import { ProgressSpinner } from './progress-spinner';
 import { useChosenToken } from './use-chosen-token';
 import { useTerms } from './use-terms';
@@ -32,6 +32,12 @@ export interface EnrollFormProps {
   /** What the web service knows of the certificate to renew, recover or resume. */
   hksCert?: HksCert;
 }
+
+const SCRIPTS_FAILED: Record<Exclude<OperationType, 'recover'>, string> = {
+  enroll: 'enroll.postscript-failure',
+  renew: 'renew.postscript-failure',
+  resume: 'resume.postscript-failure',
+};
 
 /** Asks for what the first profile wants to know, and has the main process do the operation. */
 export function EnrollForm({ type, profiles, allowedTokens, hksCert }: EnrollFormProps) {
@@ -123,15 +129,15 @@ export function EnrollForm({ type, profiles, allowedTokens, hksCert }: EnrollFor
       pushToast(describeSuccess(result));
     } catch (error) {
       const errMsg = (error as Error).message || 'Unknown error';
-      pushToast({ type: 'Error', message: t(`${type}.failure`, { errMsg }) });
+      pushToast({ type: 'Error', message: t(OPERATION_TEXTS[type].failure, { errMsg }) });
     }
   };
 
   const describeSuccess = ({ postActionResponse, warning }: CertOpsResult): Toast => {
     if (type !== 'recover' && postActionResponse?.success === false) {
-      return { type: 'Error', message: t(`${type}.postscript-failure`) };
+      return { type: 'Error', message: t(SCRIPTS_FAILED[type]) };
     }
-    const message = t(`${type}.success`);
+    const message = t(OPERATION_TEXTS[type].success);
     return warning ? { type: 'Warning', message: `${message} ${warning}` } : { type: 'Success', message };
   };
 

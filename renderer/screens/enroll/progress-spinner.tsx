@@ -4,7 +4,7 @@ import { Misc } from '../../foundation/misc';
 import type { TokenDto } from '../../foundation/records/token-dto';
 import { HKWSpinner } from '../../foundation/widgets';
 import { Icon } from '../../kit';
-import type { OperationType } from './operation';
+import { OPERATION_TEXTS, type OperationType } from './operation';
 
 /** Says what is being done to the token; without an operation it only turns. */
 export function ProgressSpinner({ type, token }: { type?: OperationType; token?: TokenDto }) {
@@ -12,7 +12,7 @@ export function ProgressSpinner({ type, token }: { type?: OperationType; token?:
   if (!type) return <HKWSpinner />;
   return (
     <HKWSpinner>
-      <p role="status">{t(`${type}.loader-txt.in-progress`)}</p>
+      <p role="status">{t(OPERATION_TEXTS[type].inProgress)}</p>
       {Misc.isWin() && token?.isYubiKey() && <p>{t('enroll.loader-txt.enroll-and-sync')}</p>}
       {token?.isHwToken() && (
         <p>

@@ -13,9 +13,12 @@ import { useStoredConfig } from './use-stored-config';
 import './config-settings.css';
 
 const TIMESTAMP = 'YYYY-MM-DD HH:mm:ss.SSS';
-const LOG_LEVELS = ['info', 'debug'];
+const LOG_LEVELS = [
+  { value: 'info', text: 'configsettings.log.levels.info' },
+  { value: 'debug', text: 'configsettings.log.levels.debug' },
+];
 /** It is for support alone, and offered only where it is set already. */
-const SILLY = 'silly';
+const SILLY = { value: 'silly', text: 'configsettings.log.levels.silly' };
 
 /** The proxy, and how much the program writes into its log. */
 export default function ConfigSettings() {
@@ -60,10 +63,10 @@ export default function ConfigSettings() {
     <>
       <Radio.Group
         aria-label={t('configsettings.heading')}
-        options={(['system', 'custom'] as const).map((value) => ({
-          value,
-          label: t(`configsettings.proxy.${value}.title`),
-        }))}
+        options={[
+          { value: 'system', label: t('configsettings.proxy.system.title') },
+          { value: 'custom', label: t('configsettings.proxy.custom.title') },
+        ]}
         value={proxyType}
         disabled={stored?.setting.proxySettings.source === 'extra-conf'}
         onChange={({ target }) => {
@@ -75,17 +78,15 @@ export default function ConfigSettings() {
     </>
   );
 
-  const levels = stored?.logger.format.level === SILLY ? [...LOG_LEVELS, SILLY] : LOG_LEVELS;
-  const describeLevel = (level: string) => t(`configsettings.log.levels.${level}`);
+  const levels = stored?.logger.format.level === SILLY.value ? [...LOG_LEVELS, SILLY] : LOG_LEVELS;
+  const selectedLevel = levels.find(({ value }) => value === selectedLogType);
   const logTab = (
     <Form className="log-form" onSubmit={instead(handleSave)}>
       <DropdownSelect
         isVerticalDropdown
         label={t('configsettings.log.title')}
-        items={levels.map((level) => ({ id: level, label: describeLevel(level), value: level }))}
-        selectedValue={
-          levels.includes(selectedLogType) ? describeLevel(selectedLogType) : t('configsettings.log.select')
-        }
+        items={levels.map(({ value, text }) => ({ id: value, label: t(text), value }))}
+        selectedValue={t(selectedLevel?.text ?? 'configsettings.log.select')}
         onSelectOption={setSelectedLogType}
       />
       <SubmitButton>{t('button.save')}</SubmitButton>

@@ -13,12 +13,26 @@ const proxyTypeOptions = [
   { value: 'pac', label: 'PAC' },
 ] as const;
 
-/** Texts under `configsettings.proxy.custom` and `error.proxy`. */
 const SERVER_FIELDS = {
-  server: { label: 'p-server', placeholder: 'add', isValid: isValidServer, error: 'invalid-server' },
-  port: { label: 'port', placeholder: 'port', isValid: isValidPort, error: 'invalid-port' },
-  pacFileURL: { label: 'pac-url', placeholder: 'url', isValid: isValidURL, error: 'invalid-pac-url' },
-} as const;
+  server: {
+    label: 'configsettings.proxy.custom.p-server',
+    placeholder: 'configsettings.proxy.custom.add',
+    isValid: isValidServer,
+    error: 'error.proxy.invalid-server',
+  },
+  port: {
+    label: 'configsettings.proxy.custom.port',
+    placeholder: 'configsettings.proxy.custom.port',
+    isValid: isValidPort,
+    error: 'error.proxy.invalid-port',
+  },
+  pacFileURL: {
+    label: 'configsettings.proxy.custom.pac-url',
+    placeholder: 'configsettings.proxy.custom.url',
+    isValid: isValidURL,
+    error: 'error.proxy.invalid-pac-url',
+  },
+};
 
 /** The user names the proxy, or a file that names one for each address. */
 export function CustomSettings(props: ProxyFormProps) {
@@ -41,7 +55,7 @@ export function CustomSettings(props: ProxyFormProps) {
     const { isValid, error } = SERVER_FIELDS[field];
     form.changeServer({ [field]: text });
     if (text === '') form.setError(field, t('input.required'));
-    else form.setError(field, isValid(text) ? '' : t(`error.proxy.${error}`));
+    else form.setError(field, isValid(text) ? '' : t(error));
   };
 
   return (
@@ -65,8 +79,8 @@ export function CustomSettings(props: ProxyFormProps) {
             <Input
               key={field}
               name={field}
-              label={t(`configsettings.proxy.custom.${label}`)}
-              placeholder={t(`configsettings.proxy.custom.${placeholder}`)}
+              label={t(label)}
+              placeholder={t(placeholder)}
               value={customProxy[field]}
               disabled={!isEditable}
               validateChanges

@@ -78,7 +78,7 @@ export function getDefaultTokenCertTableColumns(
       ...choiceColumn('isCAStr', t('cert.ca'), { true: t('cert.true'), false: t('cert.false') }),
       flexWidth: 1,
       hidden: true,
-      render: ({ isCAStr }) => t(`cert.${isCAStr.toLowerCase()}`),
+      render: ({ isCAStr }) => t(isCAStr === 'True' ? 'cert.true' : 'cert.false'),
     },
   ];
 }

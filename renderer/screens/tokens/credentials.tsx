@@ -62,19 +62,40 @@ export function getCredentialColumns(
   ];
 }
 
-type Operation = 'sync' | 'unsync' | 'unlock';
+const TEXTS = {
+  sync: {
+    title: 'token.sync-credential.title',
+    success: 'token.sync-credential.msg.success',
+    failure: 'token.sync-credential.msg.failed',
+  },
+  unsync: {
+    title: 'token.unsync-credential.title',
+    success: 'token.unsync-credential.msg.success',
+    failure: 'token.unsync-credential.msg.failed',
+  },
+  unlock: {
+    title: 'token.unlock-credential.title',
+    success: 'token.unlock-credential.msg.success',
+    failure: 'token.unlock-credential.msg.failed',
+  },
+};
 
 /** The agent takes its instructions in place of a PIN. */
 const requestOperation = traced(
   'QRETokenUX.clickSyncCredential',
-  async (tokenId: string, operation: Operation, region: string, { client, t, pushToast }: ScreenTools) => {
-    const texts = `token.${operation}-credential`;
-    const title = t(`${texts}.title`);
+  async (
+    tokenId: string,
+    operation: keyof typeof TEXTS,
+    region: string,
+    { client, t, pushToast }: ScreenTools,
+  ) => {
+    const texts = TEXTS[operation];
+    const title = t(texts.title);
     try {
       await client.login(tokenId, UserType.USER, region);
-      pushToast({ type: 'Success', title, message: t(`${texts}.msg.success`) });
+      pushToast({ type: 'Success', title, message: t(texts.success) });
     } catch (error) {
-      const message = t(error instanceof IPCException ? `${texts}.msg.failed` : 'error.internal-err');
+      const message = t(error instanceof IPCException ? texts.failure : 'error.internal-err');
       pushToast({ type: 'Error', title, message });
     }
   },

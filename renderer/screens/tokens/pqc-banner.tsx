@@ -28,7 +28,9 @@ export function PqcBanner({ certs }: { certs: CertDto[] }) {
     <PageLevelBanner
       bannerType="warning"
       title={t('banner.title.token-PQC-not-supported')}
-      description={t(`banner.msg.token-PQC-not-supported-${isMac ? 'mac' : 'win'}`)}
+      description={t(
+        isMac ? 'banner.msg.token-PQC-not-supported-mac' : 'banner.msg.token-PQC-not-supported-win',
+      )}
     />
   );
 }

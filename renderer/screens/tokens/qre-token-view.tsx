@@ -111,16 +111,16 @@ function RegistrationBanner({ status, entry }: Registration) {
   const { t } = useScreenTools();
   const [isDismissed, setDismissed] = useState(false);
   if (isDismissed || !entry || status === TokenRegStatus.INSTALLED_LATEST) return null;
-  const text = BANNER_TEXTS[componentSystem()][status === TokenRegStatus.NOT_INSTALLED ? 'new' : 'outdated'];
+  const texts = BANNER_TEXTS[componentSystem()][status === TokenRegStatus.NOT_INSTALLED ? 'new' : 'outdated'];
   return (
     <PageLevelBanner
       bannerType="info"
       showDismissIcon
       onDismiss={() => setDismissed(true)}
-      title={t(`banner.title.${text}`)}
+      title={t(texts.title)}
       description={
         <>
-          {t(`banner.msg.${text}`)}
+          {t(texts.message)}
           <BannerLink label={t('banner.operation.qre-register')} onClick={entry.onClick} />
         </>
       }
@@ -129,6 +129,12 @@ function RegistrationBanner({ status, entry }: Registration) {
 }
 
 const BANNER_TEXTS = {
-  mac: { new: 'qre-register-token', outdated: 'qre-update-token' },
-  win: { new: 'qre-register-prov', outdated: 'qre-upgrade-prov' },
+  mac: {
+    new: { title: 'banner.title.qre-register-token', message: 'banner.msg.qre-register-token' },
+    outdated: { title: 'banner.title.qre-update-token', message: 'banner.msg.qre-update-token' },
+  },
+  win: {
+    new: { title: 'banner.title.qre-register-prov', message: 'banner.msg.qre-register-prov' },
+    outdated: { title: 'banner.title.qre-upgrade-prov', message: 'banner.msg.qre-upgrade-prov' },
+  },
 };

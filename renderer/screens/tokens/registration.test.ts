@@ -26,6 +26,12 @@ afterEach(() => window?.close());
 const press = (text: string, within = '') => window.page.locator(`${within} ::-p-text(${text})`).click();
 const asked = () => window.asked('TokenCommand RegisterToken').map(({ parameter }) => parameter);
 
+const openUpgrade = async () => {
+  await press('Quick actions');
+  await window.page.locator('.ant-dropdown-menu ::-p-text(Token management)').hover();
+  await press('Upgrade provider', '.ant-dropdown-menu-sub');
+};
+
 it('an old provider on Windows is removed and installed anew, once the user knows what that takes', async () => {
   await open(software, {
     platform: 'Win32',
@@ -35,9 +41,7 @@ it('an old provider on Windows is removed and installed anew, once the user know
     },
   });
   const submit = async () => {
-    await press('Quick actions');
-    await window.page.locator('.ant-dropdown-menu ::-p-text(Token management)').hover();
-    await press('Upgrade provider', '.ant-dropdown-menu-sub');
+    await openUpgrade();
     await window.page.waitForSelector('.hkw-modal ::-p-text(enter the credentials twice)');
     await window.page.locator('.hkw-modal button[type=submit]').click();
   };
@@ -51,6 +55,13 @@ it('an old provider on Windows is removed and installed anew, once the user know
   await soon(async () => expect(await window.page.$('.hkw-modal')).toBeNull());
   await submit();
   await window.expectTexts('.toast', `${title}Failed to unregister or upgrade the provider`);
+});
+
+it('the dialog explains the removal of the document-signing agent’s old provider too', async () => {
+  const answers = { 'TokenCommand GetTokenRegStatus': { data: 'OUTDATED_REQ_CLEAN' } };
+  await open(agent, { platform: 'Win32', answers });
+  await openUpgrade();
+  await window.page.waitForSelector('.hkw-modal ::-p-text(must be unregistered before)');
 });
 
 it('the banner beside an import registers once for two clicks, and stays until that has worked', async () => {

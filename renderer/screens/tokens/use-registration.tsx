@@ -2,11 +2,8 @@ import { useContext, useState } from 'react';
 import type { TokenRegStatus } from '../../../common/enums';
 import { IPCContext } from '../../foundation/ipc-context';
 import type { TokenDto } from '../../foundation/records/token-dto';
-import {
-  REGISTRATION_STEPS,
-  registrationTitle,
-  requestStatus,
-} from '../../foundation/registration/registration';
+import { REGISTRATION_STEPS, requestStatus } from '../../foundation/registration/registration';
+import { registrationTexts } from '../../foundation/registration/registration-texts';
 import { useScreenTools, useStart } from '../../foundation/use-screen-tools';
 import type { ShowDialog } from './dialog-props';
 import { RegProvTokenModal } from './dialogs/register';
@@ -33,7 +30,7 @@ export function useRegistration(token: TokenDto, showDialog: ShowDialog): Regist
     status,
     readStatus: () => void readStatus(),
     entry: step && {
-      label: t(registrationTitle(step)),
+      label: t(registrationTexts(step).title),
       onClick: () =>
         showDialog(({ onClose, ...frame }) => {
           const close = () => {

@@ -60,8 +60,21 @@ function checkPassword(password: string, t: TFunction): string {
   return password.length < MIN_PASSWORD_LENGTH ? t('input.too-short', { min: MIN_PASSWORD_LENGTH }) : '';
 }
 
-export function failureToast(dialog: 'bkup-token' | 'restore-token', error: unknown, t: TFunction): Toast {
+const FAILURES = {
+  'bkup-token': {
+    title: 'bkup-token.title',
+    refused: 'bkup-token.msg.error',
+    failed: 'bkup-token.msg.failed',
+  },
+  'restore-token': {
+    title: 'restore-token.title',
+    refused: 'restore-token.msg.error',
+    failed: 'restore-token.msg.failed',
+  },
+};
+
+export function failureToast(dialog: keyof typeof FAILURES, error: unknown, t: TFunction): Toast {
   const reason = error instanceof IPCException && error.isRefusal && error.what;
-  const message = reason ? t(`${dialog}.msg.error`, { error: reason }) : t(`${dialog}.msg.failed`);
-  return { type: 'Error', title: t(`${dialog}.title`), message };
+  const { title, refused, failed } = FAILURES[dialog];
+  return { type: 'Error', title: t(title), message: reason ? t(refused, { error: reason }) : t(failed) };
 }

@@ -66,7 +66,9 @@ export function ChangePinModal({ token, onClose, reload, changeSoAndUserPin = fa
       const { success, error } = await requestChange(pins);
       if (success) {
         toast.type = 'Success';
-        toast.message = t(`change-pin.msg.${endsLogin ? 'yubikey-change-success' : 'title.change-success'}`);
+        toast.message = t(
+          endsLogin ? 'change-pin.msg.yubikey-change-success' : 'change-pin.msg.title.change-success',
+        );
         isPageStale ||= token.isHVL() && changeSoAndUserPin;
       } else if (endsLogin) toast.message = loggedOut;
       else if (!token.isYubiKey()) toast.message = error || t('change-pin.msg.title.change-fail');

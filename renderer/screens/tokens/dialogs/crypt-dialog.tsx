@@ -11,12 +11,28 @@ const PADDINGS = [
   { value: 'RSAES-PKCS-v1_5', mechanism: 'RSA_PKCS', oid: '1.2.840.113549.1.1.1' },
   { value: 'RSAES-OAEP', mechanism: 'RSA_PKCS_OAEP', oid: '1.2.840.113549.1.1.7' },
 ];
-const TRACES = { en: 'EncryptModal.clickEncrypt', de: 'DecryptModal.clickDecrypt' };
+const WAYS = {
+  encrypt: {
+    trace: 'EncryptModal.clickEncrypt',
+    title: 'en-decrypt.en-header',
+    success: 'en-decrypt.msg.en-success',
+    failure: 'en-decrypt.msg.en-error',
+    result: 'en-decrypt.label.enc-data',
+    button: 'button.encrypt',
+  },
+  decrypt: {
+    trace: 'DecryptModal.clickDecrypt',
+    title: 'en-decrypt.de-header',
+    success: 'en-decrypt.msg.de-success',
+    failure: 'en-decrypt.msg.de-error',
+    result: 'en-decrypt.label.dec-data',
+    button: 'button.decrypt',
+  },
+};
 const HASHES = ['SHA1', 'SHA256', 'SHA384', 'SHA512'];
 
 interface CryptDialogProps extends CertDialogProps {
-  /** What the keys of the texts begin with. */
-  way: 'en' | 'de';
+  way: keyof typeof WAYS;
   /** The field for what is to be worked on. */
   input: ReactNode;
   hasInput: boolean;
@@ -33,9 +49,10 @@ export function CryptDialog({ way, input, hasInput, work, token, cert, onClose }
   const [paddingType, setPaddingType] = useState(preset?.value);
   const [hashAlgo, setHashAlgo] = useState('SHA256');
   const [result, setResult] = useState('');
-  const title = t(`en-decrypt.${way}-header`);
+  const texts = WAYS[way];
+  const title = t(texts.title);
 
-  const submit = traced(TRACES[way], async () => {
+  const submit = traced(texts.trace, async () => {
     if (result) {
       await navigator.clipboard.writeText(result);
       return true;
@@ -45,11 +62,11 @@ export function CryptDialog({ way, input, hasInput, work, token, cert, onClose }
       if (made === undefined) return true;
       setResult(made);
     } catch (error) {
-      const message = t(`en-decrypt.msg.${way}-error`, { error: Misc.getErrMsg(error) });
+      const message = t(texts.failure, { error: Misc.getErrMsg(error) });
       pushToast({ type: 'Error', title, message });
       return true;
     }
-    pushToast({ type: 'Success', title, message: t(`en-decrypt.msg.${way}-success`) });
+    pushToast({ type: 'Success', title, message: t(texts.success) });
     return false;
   });
 
@@ -74,12 +91,12 @@ export function CryptDialog({ way, input, hasInput, work, token, cert, onClose }
             value={hashAlgo}
             onChange={setHashAlgo}
           />
-          <ResultField label={t(`en-decrypt.label.${way}c-data`)} text={result} keepsLines={way === 'de'} />
+          <ResultField label={t(texts.result)} text={result} keepsLines={way === 'decrypt'} />
         </>
       }
       submitBtn={
         <Button type="submit" disabled={!hasInput}>
-          {t(result ? 'button.copy' : `button.${way}crypt`)}
+          {t(result ? 'button.copy' : texts.button)}
         </Button>
       }
       onSubmit={submit}

@@ -11,7 +11,7 @@ export function DecryptModal(props: CertDialogProps) {
   return (
     <CryptDialog
       {...props}
-      way="de"
+      way="decrypt"
       input={
         <FormFieldContainer label={t('en-decrypt.label.enter-enc-data')}>
           <textarea

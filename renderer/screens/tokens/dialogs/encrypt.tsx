@@ -12,7 +12,7 @@ export function EncryptModal(props: CertDialogProps) {
   return (
     <CryptDialog
       {...props}
-      way="en"
+      way="encrypt"
       input={<FileField label={t('en-decrypt.label.select-file')} onChoose={setFile} />}
       hasInput={file !== undefined}
       work={async (paddingType, hashAlgo) => {

@@ -144,7 +144,9 @@ export function ImportCertModal({ token, onClose }: TokenDialogProps) {
       <PasswordField
         id={PASSWORD_ID}
         label={t('label.pwd')}
-        placeHolder={t(`import-cert.label.pass-for-${source?.format === 'GLCK' ? 'glck' : 'pfx'}`)}
+        placeHolder={t(
+          source?.format === 'GLCK' ? 'import-cert.label.pass-for-glck' : 'import-cert.label.pass-for-pfx',
+        )}
         readOnly={isOpen}
         handleChange={({ target }) => setHasPassword(target.value !== '')}
         error={passwordError}

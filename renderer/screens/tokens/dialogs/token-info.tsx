@@ -18,7 +18,7 @@ export function MechanismModal(props: TokenDialogProps) {
   return (
     <InfoDialog
       {...props}
-      title="mech-title"
+      title="token.modals.mech-title"
       data={mechanism}
       head={['Name', 'Min', 'Max', 'Flag']}
       rows={rows}
@@ -37,7 +37,7 @@ export function ModuleInfoModal(props: TokenDialogProps) {
     ['Library path', module.lib.libPath],
     ['Flags', hex(module.flags)],
   ];
-  return <InfoDialog {...props} title="module-title" data={module} rows={rows} />;
+  return <InfoDialog {...props} title="token.modals.module-title" data={module} rows={rows} />;
 }
 
 export function SlotInfoModal(props: TokenDialogProps) {
@@ -49,7 +49,7 @@ export function SlotInfoModal(props: TokenDialogProps) {
     ['Firmware version', version(slotInfo.firmwareVersion)],
     ['Flags', hex(slotInfo.flags)],
   ];
-  return <InfoDialog {...props} title="slot-title" data={slotInfo} rows={rows} />;
+  return <InfoDialog {...props} title="token.modals.slot-title" data={slotInfo} rows={rows} />;
 }
 
 export function TokenInfoModal(props: TokenDialogProps) {
@@ -75,13 +75,14 @@ export function TokenInfoModal(props: TokenDialogProps) {
     ],
     ['Flags', hex(info.flags)],
   ];
-  return <InfoDialog {...props} title="info-title" data={info} rows={rows} />;
+  return <InfoDialog {...props} title="token.modals.info-title" data={info} rows={rows} />;
 }
 
 const version = ({ major, minor }: VersionRecord) => `${major}.${minor}`;
 const hex = (flags: number) => `0x${flags.toString(16)}`;
 
 interface InfoDialogProps extends TokenDialogProps {
+  /** Key of its text. */
   title: string;
   /** What the user can copy, as JSON text. */
   data: unknown;
@@ -103,7 +104,7 @@ function InfoDialog({
   const { t } = useTranslation();
   return (
     <HKWModal
-      title={t(`token.modals.${title}`, { tokenLabel: token.tokenInfo.label })}
+      title={t(title, { tokenLabel: token.tokenInfo.label })}
       copyData={JSON.stringify(data, null, 2)}
       onClose={onClose}
       body={
