@@ -247,6 +247,31 @@ describe('through a proxy that demands a log-in', () => {
     expect(strict!.wrongLogins).toBe(2);
   });
 
+  it('lengthens its rest after each refusal, however many requests were refused side by side', async () => {
+    vi.useFakeTimers({ toFake: ['performance'] });
+    onTestFinished(() => void vi.useRealTimers());
+    const proxy = await startForwardProxy({ login: 'ann:new' });
+    closing.push(proxy.close);
+    await useProxy({ port: String(proxy.port) }, ['ann', 'old']);
+    const refusedAt: number[] = [];
+    const checkUntil = async (end: number, from = 0) => {
+      for (let minute = from; minute <= end; minute += 5) {
+        const before = proxy.wrongLogins;
+        const call = () => network.fetchAside({ url: 'https://shop.example/' });
+        await Promise.allSettled([call(), call()]);
+        if (proxy.wrongLogins > before) refusedAt.push(minute);
+        vi.advanceTimersByTime(300_000);
+      }
+    };
+    await checkUntil(200);
+    expect(refusedAt.splice(0)).toEqual([0, 10, 30, 70, 130, 190]);
+
+    // The password is taken for a day. A later refusal is a new trouble.
+    vi.advanceTimersByTime(86_400_000);
+    await checkUntil(10);
+    expect(refusedAt).toEqual([0, 10]);
+  });
+
   it('logs in at a second one, to which the answer leads', async () => {
     const [first, second] = await Promise.all([1, 2].map(() => startForwardProxy({ login: 'ann:secret' })));
     closing.push(first!.close, second!.close);

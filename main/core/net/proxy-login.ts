@@ -5,17 +5,26 @@ import { Logger } from '../logger';
 
 const log = Logger.getLogger('NetworkManager');
 
-/** Companies lock the account of somebody who comes with a wrong password again and again. */
-const REFUSAL_REST_MS = 600_000;
-
 type ProxyAddress = Pick<LoginRequest, 'host' | 'port'>;
 
-/** Until when each proxy isn't given the password that it has refused. */
-const resting = new Map<string, number>();
+/** The time in which a proxy isn't given the password that it has refused. */
+interface Rest {
+  lengthMs: number;
+  endsAt: number;
+}
+
+/**
+ * Companies lock the account of somebody who comes with a wrong password again and again, and the checks come back every
+ * few minutes. So each rest is twice as long as the one before.
+ */
+const FIRST_REST_MS = 600_000;
+const LONGEST_REST_MS = 3_600_000;
+
+const rests = new Map<string, Rest>();
 
 const keyOf = ({ host, port }: ProxyAddress) => `${host}:${port}`;
 
-const isResting = (proxy: ProxyAddress) => (resting.get(keyOf(proxy)) ?? 0) > performance.now();
+const isResting = (proxy: ProxyAddress) => (rests.get(keyOf(proxy))?.endsAt ?? 0) > performance.now();
 
 /** Answers a proxy that demands a log-in. */
 export function answerProxy(login: LoginRequest): Credentials | undefined {
@@ -48,11 +57,20 @@ export function missingLogin(proxy: ProxyAddress): NetError['code'] {
 /** The error of a proxy that has refused name and password. */
 export function noteRefusal(proxy: ProxyAddress): NetError['code'] {
   log.error('fetch():login event: Proxy authentication failed');
-  resting.set(keyOf(proxy), performance.now() + REFUSAL_REST_MS);
+  // Requests that went out side by side are refused one after the other.
+  if (!isResting(proxy)) rests.set(keyOf(proxy), nextRest(rests.get(keyOf(proxy))));
   return 'ERR_PROXY_CONNECTION_FAILED';
+}
+
+function nextRest(last: Rest | undefined): Rest {
+  const now = performance.now();
+  // Whoever hears nothing for so long after a rest has had a password that was taken.
+  const isSameTrouble = last !== undefined && now < last.endsAt + LONGEST_REST_MS;
+  const lengthMs = isSameTrouble ? Math.min(2 * last.lengthMs, LONGEST_REST_MS) : FIRST_REST_MS;
+  return { lengthMs, endsAt: now + lengthMs };
 }
 
 /** The settings were stored: they are tried again, also unchanged, as the account may be open again. */
 export function forgetRefusals(): void {
-  resting.clear();
+  rests.clear();
 }
