@@ -7,7 +7,7 @@ export { isOnline, resolveHost } from './host-network';
 export { NetError, toNetError } from './net-error';
 export type { Credentials, LoginRequest, NetRequest } from './net-request';
 export type { ProxyConfig } from './proxy-routes';
-export { parseRoutes } from './proxy-server';
+export { type ProxyServer, parseRoutes } from './proxy-server';
 export { NetworkSession } from './session';
 export { isPage, unpacked } from './unpacked';
 export { WaitLimit } from './wait-limit';

@@ -6,7 +6,11 @@ import { chooseSystemProxy, readSystemProxy, type SystemProxy } from './system-p
 
 export type ProxyConfig =
   | { mode: 'direct' }
-  | { mode: 'system' }
+  | {
+      mode: 'system';
+      /** There are a name and password, which are meant for the proxy of the system's settings. */
+      hasLogin?: boolean;
+    }
   /** Every address through one proxy, such as "http://proxy.example:8080". */
   | { mode: 'fixed_servers'; proxyRules: string }
   | { mode: 'pac_script'; pacScript: string };
@@ -93,15 +97,12 @@ async function createResolver(config: ProxyConfig, download: Download): Promise<
     case 'pac_script':
       return loadPacScript(config.pacScript, download);
     case 'system':
-      return createSystemResolver(download);
+      return createSystemResolver(config.hasLogin === true, download);
   }
 }
 
-/**
- * Nobody chose these settings for this program, so it also goes without them: a laptop is often elsewhere. What they
- * name comes before what the network announces, as only that gets name and password.
- */
-async function createSystemResolver(download: Download): Promise<Resolver> {
+/** Nobody chose these settings for this program, so it also goes without them: a laptop is often elsewhere. */
+async function createSystemResolver(hasLogin: boolean, download: Download): Promise<Resolver> {
   const settings = await readSystemProxy().catch((): SystemProxy => ({ bypass: [] }));
   const { pacUrl, http, https } = settings;
   const script = pacUrl ? await findSystemScript(pacUrl, download) : undefined;
@@ -114,11 +115,24 @@ async function createSystemResolver(download: Download): Promise<Resolver> {
     const other = await announced?.(url).catch(() => undefined);
     // Where the settings except nothing, the script alone knows which hosts lie inside.
     if (!own || /^\s*DIRECT/i.test(other ?? '')) return other ?? 'DIRECT';
-    return [proxyEntry(own), ...(other ? [other] : [])].join('; ');
+    return other ? joinRoutes(proxyEntry(own), other, hasLogin) : proxyEntry(own);
   };
   const isAnnounced = ({ host, port }: ProxyAddress) =>
     announced !== undefined && ![http, https].some((own) => own?.host === host && own.port === port);
   return Object.assign(resolver, { isAnnounced });
+}
+
+/**
+ * Browsers take the announced proxies first, so nobody notices when the settings still name one of another network.
+ * But only the settings' own proxy gets name and password.
+ */
+function joinRoutes(own: string, announced: string, hasLogin: boolean): string {
+  const entries = announced.split(';').map((entry) => entry.trim());
+  const direct = entries.filter((entry) => /^DIRECT$/i.test(entry));
+  const proxies = entries.filter((entry) => entry !== '' && !direct.includes(entry));
+  const ordered = hasLogin ? [own, ...proxies] : [...proxies, own];
+  // Both may name the same.
+  return [...new Set([...ordered, ...direct])].join('; ');
 }
 
 /** How long a request waits for the system's script once its server has said nothing, and how often. */

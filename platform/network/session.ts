@@ -8,12 +8,13 @@ import { isOnline } from './host-network';
 import { NetError, toNetError } from './net-error';
 import { type NetRequest, redirected } from './net-request';
 import { type ProxyConfig, ProxyRoutes } from './proxy-routes';
-import { type ProxyServer, proxyEntry } from './proxy-server';
+import { type ProxyServer, proxyEntry, type Route } from './proxy-server';
 import { openSocket, openTunnel } from './socket';
 
 type HeaderHook = (headers: Record<string, string>) => Record<string, string>;
 
-const PROXY_CONNECT_TIMEOUT_MS = 10_000;
+/** To connect to a proxy. */
+const PROXY_TIMEOUT_MS = 10_000;
 const MAX_REDIRECTS = 20;
 
 /** HTTP with shared proxy settings, credentials and certificate checks. */
@@ -52,6 +53,21 @@ export class NetworkSession {
   /** Whether the network alone has named this proxy: a café's as well as a company's. */
   isAnnounced(proxy: Pick<ProxyServer, 'host' | 'port'>): boolean {
     return this.routes.isAnnounced(proxy);
+  }
+
+  /** Whether it is an announced proxy that wants a log-in, which it doesn't get, before it leads to the address. */
+  async isClosed(proxy: ProxyServer, url: string): Promise<boolean> {
+    if (!this.isAnnounced(proxy)) return false;
+    const target = new URL(url);
+    const signal = AbortSignal.timeout(PROXY_TIMEOUT_MS);
+    try {
+      const socket = await this.open(proxy, { url, signal }, target);
+      const answer = await openTunnel(socket, `${target.hostname}:${addressOf(target).port}`, {});
+      socket.destroy();
+      return answer.statusCode === 407;
+    } catch {
+      return false;
+    }
   }
 
   /** Sees and replaces the headers of every request. */
@@ -93,10 +109,41 @@ export class NetworkSession {
     throw new NetError('ERR_TOO_MANY_REDIRECTS');
   }
 
-  /** Sends the request until nobody asks for credentials any more, or nobody gives any. */
+  /** Sends the request on the first route that leads there. */
   private async exchange(request: NetRequest, url: URL): Promise<IncomingMessage> {
     if (url.protocol !== 'http:' && url.protocol !== 'https:') throw new NetError('ERR_UNKNOWN_URL_SCHEME');
-    const { proxy, socket: first } = await this.connect(request, url);
+    const routes: Route[] = request.isDirect ? ['direct'] : await this.routes.list(url.href);
+    let failure: unknown;
+    for (const route of routes) {
+      const proxy = route === 'direct' ? undefined : route;
+      let socket: Duplex;
+      try {
+        socket = await this.open(proxy, request, url);
+        if (proxy) this.routes.markReached(proxy);
+      } catch (error) {
+        if (request.signal?.aborted) throw error;
+        failure ??= error;
+        if (proxy) this.routes.markUnreachable(proxy);
+        continue;
+      }
+      try {
+        return await this.sendThrough(request, url, proxy, socket);
+      } catch (error) {
+        if (!(error instanceof NetError && error.code === 'ERR_PROXY_AUTH_REQUESTED')) throw error;
+        // Another route may want no log-in. Where none leads on, the user can do something about this one.
+        failure = error;
+      }
+    }
+    throw failure;
+  }
+
+  /** Sends the request until nobody asks for credentials any more, or nobody gives any. */
+  private async sendThrough(
+    request: NetRequest,
+    url: URL,
+    proxy: ProxyServer | undefined,
+    first: Duplex,
+  ): Promise<IncomingMessage> {
     let socket = first;
     for (;;) {
       const sent = new Set(this.credentials.keys());
@@ -127,6 +174,9 @@ export class NetworkSession {
     const key = isProxy ? proxyEntry(proxy) : url.origin;
     const challenge = String(response.headers[isProxy ? 'proxy-authenticate' : 'www-authenticate'] ?? '');
     this.credentials.delete(key);
+    if (isProxy && this.isAnnounced(proxy)) {
+      throw new NetError('ERR_PROXY_AUTH_REQUESTED', { cause: new Error(`It asks for: ${challenge}`) });
+    }
     if (!offersBasic(challenge)) {
       if (!isProxy) return false;
       throw new NetError('ERR_TUNNEL_CONNECTION_FAILED', {
@@ -191,28 +241,15 @@ export class NetworkSession {
     });
   }
 
-  /** A connection on the first route that can be reached. */
-  private async connect(request: NetRequest, url: URL): Promise<{ proxy?: ProxyServer; socket: Duplex }> {
-    let failure: unknown;
-    for (const route of request.isDirect ? ['direct' as const] : await this.routes.list(url.href)) {
-      const proxy = route === 'direct' ? undefined : route;
-      try {
-        const socket = await this.open(proxy, request, url);
-        if (proxy) this.routes.markReached(proxy);
-        return { proxy, socket };
-      } catch (error) {
-        if (request.signal?.aborted) throw error;
-        failure ??= error;
-        if (proxy) this.routes.markUnreachable(proxy);
-      }
-    }
-    throw failure;
-  }
-
-  private async open(proxy: ProxyServer | undefined, { signal }: NetRequest, url: URL): Promise<Duplex> {
-    if (!proxy) return this.openSocket({ ...addressOf(url), signal });
+  private async open(
+    proxy: ProxyServer | undefined,
+    { signal }: NetRequest,
+    url: URL,
+    timeoutMs = proxy && PROXY_TIMEOUT_MS,
+  ): Promise<Duplex> {
+    if (!proxy) return this.openSocket({ ...addressOf(url), signal, timeoutMs });
     try {
-      const socket = await this.openSocket({ ...proxy, signal, timeoutMs: PROXY_CONNECT_TIMEOUT_MS });
+      const socket = await this.openSocket({ ...proxy, signal, timeoutMs });
       if (proxy.scheme === 'http') return socket;
       const encrypted = await encrypt(socket, proxy.host);
       try {

@@ -13,6 +13,8 @@ export interface ForwardProxy {
   wrongLogins: number;
   /** "name:password" that it demands now. */
   login?: string;
+  /** How it asks for the log-in. */
+  challenge: string;
   close(): void;
 }
 
@@ -32,13 +34,12 @@ export interface ProxyOptions {
 /** A real HTTP proxy on loopback. It reaches every host name on this computer, so that names can be made up. */
 export async function startForwardProxy({
   login,
-  challenge: scheme = 'Basic realm="office"',
+  challenge = 'Basic realm="office"',
   tls,
   refuseTunnel,
   ports = {},
 }: ProxyOptions = {}): Promise<ForwardProxy> {
   const requests: string[] = [];
-  const challenge = { 'Proxy-Authenticate': scheme };
   const isLoggedIn = ({ headers }: IncomingMessage) => {
     const given = headers['proxy-authorization'];
     const isRight = !proxy.login || given === `Basic ${Buffer.from(proxy.login).toString('base64')}`;
@@ -55,7 +56,7 @@ export async function startForwardProxy({
     if (!isUp(incoming.socket)) return;
     requests.push(`${incoming.method} ${incoming.url}`);
     if (!isLoggedIn(incoming)) {
-      answer.writeHead(407, challenge).end('log in first');
+      answer.writeHead(407, { 'Proxy-Authenticate': proxy.challenge }).end('log in first');
       return;
     }
     const { port, pathname, search } = new URL(incoming.url ?? '');
@@ -80,7 +81,7 @@ export async function startForwardProxy({
     client.on('error', () => {});
     if (!isLoggedIn(incoming)) {
       client.end(
-        `HTTP/1.1 407 Log in\r\nProxy-Authenticate: ${challenge['Proxy-Authenticate']}\r\nContent-Length: 0\r\n\r\n`,
+        `HTTP/1.1 407 Log in\r\nProxy-Authenticate: ${proxy.challenge}\r\nContent-Length: 0\r\n\r\n`,
       );
       return;
     }
@@ -105,6 +106,7 @@ export async function startForwardProxy({
     requests,
     wrongLogins: 0,
     login,
+    challenge,
     close() {
       server.close();
       server.closeAllConnections();

@@ -324,6 +324,26 @@ describe('where the network announces a script', () => {
     expect(await defaultSession.resolveProxy('http://inside.example/')).toBe('DIRECT');
   });
 
+  it('its proxy goes first where no password is set, as that of the settings can be left over', async () => {
+    await useProxy({}, undefined, 'system');
+    announced.login = undefined;
+    expect((await network.fetch({ url })).status).toBe(502);
+    expect((await proxies.resolveSessionProxy(url)).port).toBe(String(announced.port));
+    expect(own.requests).toEqual([]);
+  });
+
+  it.each([
+    { name: 'by name and password', challenge: 'Basic realm="office"' },
+    { name: 'in a form that only browsers know', challenge: 'Negotiate' },
+  ])('its proxy leaves the turn to that of the settings when it wants a log-in $name', async (row) => {
+    await useProxy({}, undefined, 'system');
+    announced.challenge = row.challenge;
+    own.login = undefined;
+    expect((await network.fetch({ url })).status).toBe(502);
+    expect(announced.requests).toEqual([`GET ${url}`]);
+    expect((await proxies.resolveSessionProxy(url)).port).toBe(String(own.port));
+  });
+
   it('leads on when the proxy of the system settings is not there, but gets no password', async () => {
     own.close();
     await expect(network.fetch({ url })).rejects.toThrow(/enter it in the proxy settings as a custom proxy/);

@@ -42,7 +42,10 @@ export function answerProxy(login: LoginRequest): Credentials | undefined {
 
 /** The configured name and password, unless the network alone has named the proxy: it can be anybody's. */
 export function getProxyLogin(proxy: ProxyAddress): ProxyAuthInfo | undefined {
-  if (defaultSession.isAnnounced(proxy) || isResting(proxy)) return undefined;
+  return defaultSession.isAnnounced(proxy) || isResting(proxy) ? undefined : configuredLogin();
+}
+
+export function configuredLogin(): ProxyAuthInfo | undefined {
   const authInfo = getProxySettings(true)?.authInfo;
   // A password that can't be read any more is empty. The proxy would count it as a wrong one.
   return authInfo?.type === 'basic' && authInfo.userName && authInfo.password ? authInfo : undefined;

@@ -4,6 +4,7 @@ import {
   defaultSession,
   type NetworkSession,
   type ProxyConfig,
+  type ProxyServer,
   parseRoutes,
 } from '../../../platform/network';
 import { ConfigManager, getProxySettings } from '../config/config-manager';
@@ -12,7 +13,7 @@ import { Logger } from '../logger';
 import { Manager } from '../manager';
 import { Misc } from '../misc';
 import { once } from '../once';
-import { forgetRefusals, getProxyLogin } from './proxy-login';
+import { configuredLogin, forgetRefusals, getProxyLogin } from './proxy-login';
 
 const log = Logger.getLogger('ProxyManager');
 
@@ -75,24 +76,31 @@ export class ProxyManager extends Manager {
 
   /** For the TLS client program, which makes its own connections. */
   async resolveSessionProxy(url: string): Promise<ResolvedProxy> {
-    const found = await this.lock.acquire(LOCKNAME, async () => {
-      const answer = await defaultSession.resolveProxy(url);
-      log.debug(`resolveSessionProxy(): ${answer}`);
-      const proxies = parseRoutes(answer).flatMap((route): ResolvedProxy[] => {
-        if (route === 'direct') return [];
-        const { scheme, host, port } = route;
-        return [{ type: scheme === 'https' ? 'HTTPS' : 'HTTP', server: host, port: String(port) }];
-      });
-      if (!answer.includes(';')) return proxies[0];
-      for (const proxy of proxies) if (await this.isProxyReachable(proxy.server, proxy.port)) return proxy;
-      return undefined;
-    });
-    const proxy: ResolvedProxy = found ?? { type: 'DIRECT', server: '', port: '' };
-    const authInfo = found && getProxyLogin({ host: found.server, port: Number(found.port) });
+    const found = await this.lock.acquire(LOCKNAME, () => this.findProxy(url));
+    const proxy: ResolvedProxy = found
+      ? { type: found.scheme === 'https' ? 'HTTPS' : 'HTTP', server: found.host, port: String(found.port) }
+      : { type: 'DIRECT', server: '', port: '' };
+    const authInfo = found && getProxyLogin(found);
     if (authInfo) proxy.authInfo = authInfo;
     const shown = Misc.maskJson(proxy, 'password', 'passKey');
     log.info(`resolveSessionProxy(): Proxy resolved for URL ${url} --> ${shown}`);
     return proxy;
+  }
+
+  private async findProxy(url: string): Promise<ProxyServer | undefined> {
+    const answer = await defaultSession.resolveProxy(url);
+    log.debug(`resolveSessionProxy(): ${answer}`);
+    const routes = parseRoutes(answer);
+    const proxies = routes.filter((route) => route !== 'direct');
+    if (!answer.includes(';')) return proxies[0];
+    let closed: ProxyServer | undefined;
+    for (const proxy of proxies) {
+      if (!(await this.isProxyReachable(proxy.host, String(proxy.port)))) continue;
+      if (!(await defaultSession.isClosed(proxy, url))) return proxy;
+      closed ??= proxy;
+    }
+    // With no other way left, its refusal tells the user what to do.
+    return routes.includes('direct') ? undefined : closed;
   }
 
   isProxyReachable(server: string, port: string): Promise<boolean> {
@@ -129,7 +137,7 @@ export class ProxyManager extends Manager {
 
 /** Nothing for a kind of settings that is not known. */
 function toProxyConfig({ type, customProxy }: ProxySettings): ProxyConfig | undefined {
-  if (type === 'system') return { mode: 'system' };
+  if (type === 'system') return { mode: 'system', hasLogin: configuredLogin() !== undefined };
   if (type !== 'custom') return undefined;
   switch (customProxy.type) {
     case 'http':
