@@ -22,6 +22,8 @@ export interface NetRequest {
   headers?: Record<string, string>;
   body?: Uint8Array;
   signal?: AbortSignal;
+  /** After which time `signal` comes when there is no answer. */
+  patienceMs?: number;
   /**
    * What a request may become that the answer sends elsewhere: the same as in a browser unless given. "secured" also
    * sends it on as it is when the host itself wants it encrypted; with "none" the answer stands.

@@ -2,7 +2,12 @@ import { webcrypto } from 'node:crypto';
 import { Socket } from 'node:dgram';
 import { createServer, type IncomingMessage, type RequestListener, type ServerResponse } from 'node:http';
 import { createServer as createTlsServer } from 'node:https';
-import { type AddressInfo, createServer as createTcpServer, type Server } from 'node:net';
+import {
+  type AddressInfo,
+  createServer as createTcpServer,
+  type Server,
+  Socket as TcpSocket,
+} from 'node:net';
 import { delimiter, resolve } from 'node:path';
 import { Readable } from 'node:stream';
 import tls from 'node:tls';
@@ -173,6 +178,48 @@ describe('a proxy script', () => {
     const response = await session.request({ url: `http://shop.example:${port}/x` });
     expect(await text(response)).toBe(`GET /x shop.example:${port}`);
     expect(requests).toEqual([`GET http://shop.example:${port}/x`]);
+  });
+
+  /** Connections to it never open. Gives after how many ms they were given up, which takes no time here. */
+  function silence(host: string): number[] {
+    const waits: number[] = [];
+    const { connect } = TcpSocket.prototype;
+    const silent = vi.spyOn(TcpSocket.prototype, 'connect').mockImplementation(function (
+      this: TcpSocket,
+      ...options
+    ) {
+      if (!JSON.stringify(options).includes(`"host":"${host}"`)) return Reflect.apply(connect, this, options);
+      this.setTimeout = (ms, giveUp) => {
+        waits.push(ms);
+        if (giveUp) queueMicrotask(giveUp);
+        return this;
+      };
+      return this;
+    });
+    closing.push(() => silent.mockRestore());
+    return waits;
+  }
+
+  it.each([
+    { name: 'a proxy', first: 'PROXY silent.example:1', host: 'shop.example', waits: [5_000] },
+    { name: 'the straight way', first: 'DIRECT', host: 'silent.example', waits: [5_000] },
+    {
+      name: 'a proxy, and calls end early',
+      first: 'PROXY silent.example:1',
+      host: 'shop.example',
+      patienceMs: 3_000,
+      waits: [1_500],
+    },
+  ])('leads past $name that says nothing', async ({ first, host, patienceMs, waits }) => {
+    const port = await web();
+    const { port: proxyPort } = await proxy();
+    const given = silence('silent.example');
+    session.setProxy({
+      mode: 'pac_script',
+      pacScript: pac(`return "${first}; PROXY 127.0.0.1:${proxyPort}"`),
+    });
+    expect((await session.request({ url: `http://${host}:${port}/`, patienceMs })).statusCode).toBe(200);
+    expect(given).toEqual(waits);
   });
 
   it('decides by host and address, and sees no path of an encrypted one', async () => {

@@ -15,6 +15,8 @@ type HeaderHook = (headers: Record<string, string>) => Record<string, string>;
 
 /** To connect to a proxy. */
 const PROXY_TIMEOUT_MS = 10_000;
+/** To connect while another route follows, which needs its time too. */
+const ROUTE_TIMEOUT_MS = 5_000;
 const MAX_REDIRECTS = 20;
 
 /** HTTP with shared proxy settings, credentials and certificate checks. */
@@ -59,7 +61,7 @@ export class NetworkSession {
   async isClosed(proxy: ProxyServer, url: string): Promise<boolean> {
     if (!this.isAnnounced(proxy)) return false;
     const target = new URL(url);
-    const signal = AbortSignal.timeout(PROXY_TIMEOUT_MS);
+    const signal = AbortSignal.timeout(ROUTE_TIMEOUT_MS);
     try {
       const socket = await this.open(proxy, { url, signal }, target);
       const answer = await openTunnel(socket, `${target.hostname}:${addressOf(target).port}`, {});
@@ -114,11 +116,13 @@ export class NetworkSession {
     if (url.protocol !== 'http:' && url.protocol !== 'https:') throw new NetError('ERR_UNKNOWN_URL_SCHEME');
     const routes: Route[] = request.isDirect ? ['direct'] : await this.routes.list(url.href);
     let failure: unknown;
-    for (const route of routes) {
+    for (const [index, route] of routes.entries()) {
       const proxy = route === 'direct' ? undefined : route;
+      const isLast = index === routes.length - 1;
+      const timeoutMs = isLast ? undefined : Math.min(ROUTE_TIMEOUT_MS, (request.patienceMs ?? Infinity) / 2);
       let socket: Duplex;
       try {
-        socket = await this.open(proxy, request, url);
+        socket = await this.open(proxy, request, url, timeoutMs);
         if (proxy) this.routes.markReached(proxy);
       } catch (error) {
         if (request.signal?.aborted) throw error;

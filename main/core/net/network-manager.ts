@@ -141,6 +141,7 @@ export class NetworkManager extends Manager {
         url,
         method,
         signal: signal ? AbortSignal.any([signal, limit.signal]) : limit.signal,
+        patienceMs: timeout > 0 ? timeout * 1000 : undefined,
         onLogin: answerProxy,
         redirects,
         ...encodeBody(headers, body),
