@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { Configuration, KeyStoreSetting, ProxySettings } from '../../../common/configuration';
 import { appPaths } from '../../../platform/host';
+import { getDefaultLangCode } from '../context-utils';
 import { StartupError } from '../errors';
 import { Logger } from '../logger';
 import { ConfigManager } from './config-manager';
@@ -102,7 +103,7 @@ describe('the files', () => {
     },
     {
       file: 'extra-conf',
-      content: { setting: { proxySettings: { type: 'system', authInfo: null } } },
+      content: { setting: { proxySettings: { type: 'system', authInfo: 'none' } } },
       place: '"setting.proxySettings.authInfo"',
     },
   ])('keep their last content when $file.json holds $content', async ({ file, content, place }) => {
@@ -163,19 +164,25 @@ describe('the files', () => {
 
   it('may name the port of the proxy as a number, and nothing for what it does not need', () => {
     const customProxy = { type: 'http', server: 'proxy.local', port: 8080, pacFileURL: null };
-    const manager = open({ setting: { proxySettings: { type: 'custom', customProxy } } });
-    expect(manager.getProxySettings().customProxy).toMatchObject({ port: '8080', pacFileURL: '' });
+    const manager = open({ setting: { proxySettings: { type: 'custom', customProxy, authInfo: null } } });
+    expect(manager.getProxySettings()).toMatchObject({
+      customProxy: { port: '8080', pacFileURL: '' },
+      authInfo: { type: 'none', userName: '' },
+    });
   });
 
   it('serve although sections are missing in them, and store a change', () => {
     open().close();
     const { keystores: _, services: _services, ...content } = stored();
-    const { job: _job, hvTlsClient: _client, ...setting } = content.setting;
+    const { job: _job, hvTlsClient: _client, locale: _locale, ...setting } = content.setting;
     write('config', JSON.stringify({ ...content, logger: null, caches: null, setting }));
     const manager = open();
     const config = manager.getConfig();
-    const sections = { logger: { format: {} }, keystores: [], setting: { job: {}, hvTlsClient: {} } };
-    expect(config).toMatchObject(sections);
+    expect(config).toMatchObject({
+      logger: { format: {} },
+      keystores: [],
+      setting: { job: {}, hvTlsClient: {}, locale: getDefaultLangCode() },
+    });
     expect(manager.getServiceConfig('JobMgmtService').enable).toBe(true);
     expect(manager.getCacheTtlSec('postscripts')).toBeUndefined();
     const added = { id: 'NEW', enable: true } as KeyStoreSetting;

@@ -5,6 +5,7 @@ import type {
   ServiceConfig,
 } from '../../../common/configuration';
 import { isRecord } from '../../../common/is-record';
+import { getDefaultLangCode } from '../context-utils';
 import { proxySettings as defaultProxySettings } from './default-config';
 
 /** The administrator's file as it may be written: any JSON object. */
@@ -13,6 +14,7 @@ export type Overlay = Record<string, unknown>;
 /** Lays the administrator's overlay over the stored settings and marks where each value comes from. */
 export function mergedView(config: Configuration, overlay: Overlay): Configuration {
   addSections(config);
+  config.setting.locale ||= findLanguage();
   markSources(config);
   if (Array.isArray(overlay.signIn)) {
     config.signIn = overlay.signIn
@@ -38,6 +40,14 @@ export function addSections(config: Configuration): void {
   config.setting ??= {} as Configuration['setting'];
   config.setting.hvTlsClient ??= {};
   config.setting.job ??= {} as Configuration['setting']['job'];
+}
+
+let systemLanguage: string | undefined;
+
+/** As in a new installation. Kept, since the settings are read all the time and the system takes long to say it. */
+function findLanguage(): string {
+  systemLanguage ??= getDefaultLangCode();
+  return systemLanguage;
 }
 
 function markSources(config: Configuration): void {

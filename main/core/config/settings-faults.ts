@@ -5,10 +5,11 @@ import { isRecord } from '../../../common/is-record';
 const SECTIONS = ['setting', 'logger'];
 const LISTS = ['services', 'keystores', 'caches', 'jobs'];
 
+/** People also write null for what they don't need. */
+const isOtherThanRecord = (value: unknown) => (value ?? undefined) !== undefined && !isRecord(value);
+
 export function findConfigFault(config: Record<string, unknown>): string | undefined {
-  const section = SECTIONS.find(
-    (name) => (config[name] ?? undefined) !== undefined && !isRecord(config[name]),
-  );
+  const section = SECTIONS.find((name) => isOtherThanRecord(config[name]));
   if (section) return `"${section}" holds no object`;
   for (const name of LISTS) {
     const list = config[name];
@@ -29,7 +30,7 @@ function findProxyFault(setting: unknown): string | undefined {
   const proxy = isRecord(setting) ? setting.proxySettings : undefined;
   if (!isRecord(proxy)) return undefined;
   const at = '"setting.proxySettings';
-  const part = ['authInfo', 'customProxy'].find((name) => name in proxy && !isRecord(proxy[name]));
+  const part = ['authInfo', 'customProxy'].find((name) => isOtherThanRecord(proxy[name]));
   if (part) return `${at}.${part}" holds no object`;
   if (proxy.type !== 'custom') return undefined;
   const custom = isRecord(proxy.customProxy) ? proxy.customProxy : {};
