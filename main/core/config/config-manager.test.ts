@@ -144,6 +144,7 @@ describe('the files', () => {
 
   it.each([
     { name: 'no proxy record', written: null, type: 'system' },
+    { name: 'one without a type', written: { type: null }, type: 'system' },
     { name: 'a short one', written: { type: 'system' }, type: 'system' },
     {
       name: 'a short one of a custom proxy',
@@ -172,15 +173,16 @@ describe('the files', () => {
   });
 
   it('serve although sections are missing in them, and store a change', () => {
-    open().close();
+    const { keystores, jobs } = open().getConfig();
     const { keystores: _, services: _services, ...content } = stored();
     const { job: _job, hvTlsClient: _client, locale: _locale, ...setting } = content.setting;
-    write('config', JSON.stringify({ ...content, logger: null, caches: null, setting }));
+    write('config', JSON.stringify({ ...content, logger: null, caches: null, jobs: null, setting }));
     const manager = open();
     const config = manager.getConfig();
     expect(config).toMatchObject({
       logger: { format: {} },
-      keystores: [],
+      keystores,
+      jobs,
       setting: { job: {}, hvTlsClient: {}, locale: getDefaultLangCode() },
     });
     expect(manager.getServiceConfig('JobMgmtService').enable).toBe(true);

@@ -5,8 +5,9 @@ import type {
   ServiceConfig,
 } from '../../../common/configuration';
 import { isRecord } from '../../../common/is-record';
-import { getDefaultLangCode } from '../context-utils';
+import { once } from '../once';
 import { proxySettings as defaultProxySettings } from './default-config';
+import { ConfigMigrations } from './migrations';
 
 /** The administrator's file as it may be written: any JSON object. */
 export type Overlay = Record<string, unknown>;
@@ -14,7 +15,7 @@ export type Overlay = Record<string, unknown>;
 /** Lays the administrator's overlay over the stored settings and marks where each value comes from. */
 export function mergedView(config: Configuration, overlay: Overlay): Configuration {
   addSections(config);
-  config.setting.locale ||= findLanguage();
+  config.setting.locale ||= newConfiguration().setting.locale;
   markSources(config);
   if (Array.isArray(overlay.signIn)) {
     config.signIn = overlay.signIn
@@ -31,23 +32,23 @@ export function mergedView(config: Configuration, overlay: Overlay): Configurati
   return config;
 }
 
-/** Whoever edits the file by hand leaves sections out. */
+/** Made once, as the settings are read all the time and the system takes long to name its language. */
+const newConfiguration = once(() => {
+  const config = {} as Configuration;
+  for (const step of Object.values(ConfigMigrations)) step(config);
+  return config;
+});
+
+/** Whoever edits the file by hand leaves sections out. Without key stores and jobs there would be no certificates. */
 export function addSections(config: Configuration): void {
   config.logger ??= {} as Configuration['logger'];
   config.logger.format ??= {} as Configuration['logger']['format'];
   config.services ??= [];
-  config.keystores ??= [];
+  config.keystores ??= structuredClone(newConfiguration().keystores);
+  config.jobs ??= structuredClone(newConfiguration().jobs);
   config.setting ??= {} as Configuration['setting'];
   config.setting.hvTlsClient ??= {};
   config.setting.job ??= {} as Configuration['setting']['job'];
-}
-
-let systemLanguage: string | undefined;
-
-/** As in a new installation. Kept, since the settings are read all the time and the system takes long to say it. */
-function findLanguage(): string {
-  systemLanguage ??= getDefaultLangCode();
-  return systemLanguage;
 }
 
 function markSources(config: Configuration): void {
@@ -86,10 +87,10 @@ function mergeSetting(setting: Configuration['setting'], overlay: Overlay): void
 /** Whoever edits a file writes short records such as {"type": "system"}: readers still find every member. */
 function wholeProxyRecord(written: unknown, source: NonNullable<ProxySettings['source']>): ProxySettings {
   const record = isRecord(written) ? written : {};
-  const { authInfo, customProxy } = defaultProxySettings;
+  const { type, authInfo, customProxy } = defaultProxySettings;
   return {
-    ...defaultProxySettings,
     ...record,
+    type: (record.type ?? type) as ProxySettings['type'],
     authInfo: withTexts(authInfo, record.authInfo),
     customProxy: withTexts(customProxy, record.customProxy),
     source,
