@@ -180,7 +180,7 @@ describe('the files', () => {
     const manager = open();
     const config = manager.getConfig();
     expect(config).toMatchObject({
-      logger: { format: {} },
+      logger: { format: { level: 'info' } },
       keystores,
       jobs,
       setting: { job: {}, hvTlsClient: {}, locale: getDefaultLangCode() },

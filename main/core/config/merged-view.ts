@@ -15,7 +15,6 @@ export type Overlay = Record<string, unknown>;
 /** Lays the administrator's overlay over the stored settings and marks where each value comes from. */
 export function mergedView(config: Configuration, overlay: Overlay): Configuration {
   addSections(config);
-  config.setting.locale ||= newConfiguration().setting.locale;
   markSources(config);
   if (Array.isArray(overlay.signIn)) {
     config.signIn = overlay.signIn
@@ -43,10 +42,12 @@ const newConfiguration = once(() => {
 export function addSections(config: Configuration): void {
   config.logger ??= {} as Configuration['logger'];
   config.logger.format ??= {} as Configuration['logger']['format'];
+  config.logger.format.level ??= 'info';
   config.services ??= [];
   config.keystores ??= structuredClone(newConfiguration().keystores);
   config.jobs ??= structuredClone(newConfiguration().jobs);
   config.setting ??= {} as Configuration['setting'];
+  config.setting.locale ||= newConfiguration().setting.locale;
   config.setting.hvTlsClient ??= {};
   config.setting.job ??= {} as Configuration['setting']['job'];
 }
