@@ -248,14 +248,14 @@ describe('the overlay', () => {
   it('changes known key stores member by member and appends unknown ones', () => {
     const { keystores } = open({
       keystores: [
-        { id: 'HVSWKS', loginSessionValidity: 60 },
-        { id: 'ANV', enable: true },
+        { id: 'HVSWKS', loginSessionValidity: 60, enable: null },
+        { id: 'ANV', enable: true, loginSessionValidity: null },
         { id: 'NEW', name: 'New' },
       ],
     }).getConfig();
     const find = (id: string) => keystores.find((entry) => entry.id === id);
     expect(find('HVSWKS')).toMatchObject({ loginSessionValidity: 60, source: 'config', enable: true });
-    expect(find('ANV')).toMatchObject({ enable: true, source: 'extra-conf' });
+    expect(find('ANV')).toMatchObject({ enable: true, loginSessionValidity: 0, source: 'extra-conf' });
     expect(keystores.at(-1)).toEqual({ id: 'NEW', name: 'New', source: 'extra-conf' });
   });
 

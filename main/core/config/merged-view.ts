@@ -127,10 +127,13 @@ function mergeKeyStores(keyStores: KeyStoreSetting[], overlay: Overlay[]): void 
       keyStores.push({ ...(entry as unknown as KeyStoreSetting), source: 'extra-conf' });
       continue;
     }
-    if ('enable' in entry) {
-      stored.enable = entry.enable as boolean;
+    // Null says nothing. Taken for a value, it would switch the key store off.
+    const { enable, loginSessionValidity } = entry;
+    const isGiven = (value: unknown) => value !== undefined && value !== null;
+    if (isGiven(enable)) {
+      stored.enable = enable as boolean;
       stored.source = 'extra-conf';
     }
-    if ('loginSessionValidity' in entry) stored.loginSessionValidity = entry.loginSessionValidity as number;
+    if (isGiven(loginSessionValidity)) stored.loginSessionValidity = loginSessionValidity as number;
   }
 }
