@@ -8,7 +8,7 @@ import { type FindProxy, type ScriptRun, startPacScript } from './pac-engine';
 import { unpacked } from './unpacked';
 
 /** Answers which proxies lead to an address, in the form "PROXY one:8080; DIRECT". */
-type PacScript = (url: URL) => Promise<string>;
+export type PacScript = (url: URL) => Promise<string>;
 
 /** What a script was told of hosts, and of this computer under no name. */
 type Answers = Map<string | undefined, string | null>;

@@ -1,6 +1,6 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import { NetError } from './net-error';
-import { type Download, loadPacScript } from './pac-script';
+import { type Download, loadPacScript, type PacScript } from './pac-script';
 import { type ProxyServer, parseProxyServer, parseRoutes, proxyEntry, type Route } from './proxy-server';
 import { chooseSystemProxy, readSystemProxy, type SystemProxy } from './system-proxy';
 
@@ -18,9 +18,13 @@ export type ProxyConfig =
 type ProxyAddress = Pick<ProxyServer, 'host' | 'port'>;
 
 interface Resolver {
-  (url: URL): Promise<string>;
-  isAnnounced?(proxy: ProxyAddress): boolean;
+  /** The routes in the form of a PAC answer. */
+  resolve(url: URL): Promise<string>;
+  /** Whether no setting names the proxy, only the network itself: it can be anybody's. */
+  isAnnounced(proxy: ProxyAddress): boolean;
 }
+
+const chosenByUser = (resolve: Resolver['resolve']): Resolver => ({ resolve, isAnnounced: () => false });
 
 /** For so long a proxy that could not be reached is tried after the others. */
 const DEAD_PROXY_MS = 300_000;
@@ -32,8 +36,8 @@ export class ProxyRoutes {
   private config: ProxyConfig = { mode: 'system' };
   private resolver: Promise<Resolver> | undefined;
   private resolverSince = 0;
-  /** Whether no setting names the proxy, only the network itself: it can be anybody's. */
-  isAnnounced: (proxy: ProxyAddress) => boolean = () => false;
+  /** The one that has answered last. */
+  private latest: Resolver | undefined;
   /** Until when a proxy counts as dead. */
   private readonly deadProxies = new Map<string, number>();
 
@@ -49,6 +53,11 @@ export class ProxyRoutes {
     this.resolver = undefined;
   }
 
+  /** Of a proxy that the latest answer has named. */
+  isAnnounced(proxy: ProxyAddress): boolean {
+    return this.latest?.isAnnounced(proxy) ?? false;
+  }
+
   /** The routes in the form of a PAC answer. */
   async resolve(url: string): Promise<string> {
     const isOld = this.config.mode === 'system' && Date.now() - this.resolverSince > SYSTEM_SETTINGS_MS;
@@ -58,9 +67,8 @@ export class ProxyRoutes {
     }
     const loading = this.resolver;
     try {
-      const resolver = await loading;
-      this.isAnnounced = resolver.isAnnounced ?? (() => false);
-      return await resolver(new URL(url));
+      this.latest = await loading;
+      return await this.latest.resolve(new URL(url));
     } catch (error) {
       // A script that could not be loaded or has failed is loaded again next time.
       if (this.resolver === loading) this.resolver = undefined;
@@ -88,14 +96,14 @@ export class ProxyRoutes {
 async function createResolver(config: ProxyConfig, download: Download): Promise<Resolver> {
   switch (config.mode) {
     case 'direct':
-      return async () => 'DIRECT';
+      return chosenByUser(async () => 'DIRECT');
     case 'fixed_servers': {
       const proxy = parseProxyServer(config.proxyRules);
       if (!proxy) throw new Error('The proxy rules name no server');
-      return async () => proxyEntry(proxy);
+      return chosenByUser(async () => proxyEntry(proxy));
     }
     case 'pac_script':
-      return loadPacScript(config.pacScript, download);
+      return chosenByUser(await loadPacScript(config.pacScript, download));
     case 'system':
       return createSystemResolver(config.hasLogin === true, download);
   }
@@ -107,19 +115,20 @@ async function createSystemResolver(hasLogin: boolean, download: Download): Prom
   const { pacUrl, http, https } = settings;
   const script = pacUrl ? await findSystemScript(pacUrl, download) : undefined;
   const announced = settings.isAnnounced && !script ? await findAnnouncedScript(download) : undefined;
-  const resolver = async (url: URL) => {
-    const answer = await script?.(url).catch(() => undefined);
-    if (answer !== undefined) return answer;
-    const own = chooseSystemProxy(settings, url);
-    if (own === 'direct') return 'DIRECT';
-    const other = await announced?.(url).catch(() => undefined);
-    // Where the settings except nothing, the script alone knows which hosts lie inside.
-    if (!own || /^\s*DIRECT/i.test(other ?? '')) return other ?? 'DIRECT';
-    return other ? joinRoutes(proxyEntry(own), other, hasLogin) : proxyEntry(own);
+  return {
+    async resolve(url) {
+      const answer = await script?.(url).catch(() => undefined);
+      if (answer !== undefined) return answer;
+      const own = chooseSystemProxy(settings, url);
+      if (own === 'direct') return 'DIRECT';
+      const other = await announced?.(url).catch(() => undefined);
+      // Where the settings except nothing, the script alone knows which hosts lie inside.
+      if (!own || /^\s*DIRECT/i.test(other ?? '')) return other ?? 'DIRECT';
+      return other ? joinRoutes(proxyEntry(own), other, hasLogin) : proxyEntry(own);
+    },
+    isAnnounced: ({ host, port }) =>
+      announced !== undefined && ![http, https].some((own) => own?.host === host && own.port === port),
   };
-  const isAnnounced = ({ host, port }: ProxyAddress) =>
-    announced !== undefined && ![http, https].some((own) => own?.host === host && own.port === port);
-  return Object.assign(resolver, { isAnnounced });
 }
 
 /**
@@ -142,7 +151,7 @@ const LOST_SCRIPT_REST_MS = 10_000;
 let lost: { address: string; looksAgainAt: number } | undefined;
 
 /** Nothing while it isn't there. Elsewhere than in the company each request would wait for it in vain. */
-async function findSystemScript(address: string, download: Download): Promise<Resolver | undefined> {
+async function findSystemScript(address: string, download: Download): Promise<PacScript | undefined> {
   const startedAt = Date.now();
   const known = lost?.address === address ? lost : undefined;
   if (known && startedAt < known.looksAgainAt) return undefined;
@@ -172,7 +181,7 @@ const ANNOUNCED_TIMEOUT_MS = 1000;
 let searchesAgainAt = 0;
 
 /** Most networks have none, and many of them take the whole time to say so. */
-async function findAnnouncedScript(download: Download): Promise<Resolver | undefined> {
+async function findAnnouncedScript(download: Download): Promise<PacScript | undefined> {
   if (Date.now() < searchesAgainAt) return undefined;
   try {
     return await loadPacScript(ANNOUNCED_SCRIPT, download, ANNOUNCED_TIMEOUT_MS);
