@@ -252,20 +252,18 @@ export class NetworkSession {
     timeoutMs = proxy && PROXY_TIMEOUT_MS,
   ): Promise<Duplex> {
     if (!proxy) return this.openSocket({ ...addressOf(url), signal, timeoutMs });
+    const fail = (cause: unknown) => {
+      throw new NetError('ERR_PROXY_CONNECTION_FAILED', { cause });
+    };
+    const socket = await this.openSocket({ ...proxy, signal, timeoutMs }).catch(fail);
+    if (proxy.scheme === 'http') return socket;
+    const encrypted = await encrypt(socket, proxy.host).catch(fail);
     try {
-      const socket = await this.openSocket({ ...proxy, signal, timeoutMs });
-      if (proxy.scheme === 'http') return socket;
-      const encrypted = await encrypt(socket, proxy.host);
-      try {
-        assertCertificate(encrypted, proxy.host, this.certificateHook);
-      } catch (error) {
-        encrypted.destroy();
-        throw new NetError('ERR_PROXY_CERTIFICATE_INVALID', { cause: error });
-      }
+      assertCertificate(encrypted, proxy.host, this.certificateHook);
       return encrypted;
-    } catch (error) {
-      if (error instanceof NetError && error.code === 'ERR_PROXY_CERTIFICATE_INVALID') throw error;
-      throw new NetError('ERR_PROXY_CONNECTION_FAILED', { cause: error });
+    } catch (cause) {
+      encrypted.destroy();
+      throw new NetError('ERR_PROXY_CERTIFICATE_INVALID', { cause });
     }
   }
 
