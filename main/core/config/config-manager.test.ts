@@ -452,6 +452,12 @@ it('answers a local client without the marks of the settings', () => {
 });
 
 describe('getServiceConfig', () => {
+  it('gives a setting also to a service that the file gives none', () => {
+    open().close();
+    write('config', JSON.stringify({ ...stored(), services: [{ name: 'APIService', setting: null }] }));
+    expect(open().getServiceConfig('APIService').setting).toEqual({ source: 'config' });
+  });
+
   it('repairs the list when a known service is missing, and only then', () => {
     open().close();
     write('config', fileText().replace('"JobMgmtService"', '"Renamed"'));

@@ -44,6 +44,7 @@ export function addSections(config: Configuration): void {
   config.logger.format ??= {} as Configuration['logger']['format'];
   config.logger.format.level ??= 'info';
   config.services ??= [];
+  if (Array.isArray(config.services)) for (const service of config.services) service.setting ??= {};
   config.keystores ??= structuredClone(newConfiguration().keystores);
   config.jobs ??= structuredClone(newConfiguration().jobs);
   config.setting ??= {} as Configuration['setting'];
