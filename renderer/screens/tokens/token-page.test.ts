@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
+import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { CertificateRecord } from '../../../common/certificate';
 import { UserType } from '../../../common/enums';
 import type { TokenRecord } from '../../../common/token';
@@ -475,24 +475,36 @@ describe('while its page is open, a token', () => {
   });
 
   it.each([
-    { name: 'all tokens are chosen in the navigation', happen: () => press('Tokens', '.kit-nav-link') },
+    {
+      name: 'all tokens are chosen in the navigation',
+      happen: async () => {
+        await press('Tokens', '.kit-nav-link');
+        await soon(() => expect(window.asked('certificate')).toHaveLength(1));
+      },
+    },
     {
       name: 'it leaves the list',
-      happen: () => {
+      happen: async () => {
         window.answers.token = { tokens: [] };
-        return window.tell('TokenManager', update);
+        await window.tell('TokenManager', update);
+        await window.expectTexts('.kit-nav-sub');
       },
     },
   ])('shows its certificates even if $name while they load', async ({ happen }) => {
-    let answer = (_: object) => {};
-    window.answers.certificate = () =>
-      new Promise<object>((resolve) => {
-        answer = resolve;
-      });
+    let finish = () => {};
+    const isFinished = new Promise<void>((resolve) => {
+      finish = resolve;
+    });
+    const answer = vi.fn(async () => {
+      await isFinished;
+      return { certificates: exampleCertificates };
+    });
+    window.answers.certificate = answer;
     await open(card, '.app-page .hkw-spinner');
+    await soon(() => expect(answer).toHaveBeenCalledTimes(1));
+    window.requests.length = 0;
     await happen();
-    await new Promise((resolve) => setTimeout(resolve, 100));
-    answer({ certificates: exampleCertificates });
+    finish();
     await window.expectTexts(NAMES, 'Alice on card');
   });
 
