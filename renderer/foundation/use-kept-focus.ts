@@ -27,7 +27,8 @@ export function useKeptFocus(isLoading = false): void {
     const controls = [...region.querySelectorAll<HTMLElement>(CONTROLS)];
     const alike = controls.filter((control) => nameOf(control) === name);
     const line = lineOf(last);
-    const same = line && alike.find((control) => lineOf(control) === line);
+    // Several rows can read the same.
+    const same = line && [alike[row], ...alike].find((control) => control && lineOf(control) === line);
     // The row can have been the last one, or the only one. Who reads elsewhere on the page by now goes on there.
     (same || (alike[row] ?? alike.at(-1) ?? controls[0]))?.focus({ preventScroll: true });
   });

@@ -21,6 +21,8 @@ export interface HKWTableProps<Row extends object> {
   saveDataName?: string;
   /** By `id` unless said otherwise. */
   defaultSort?: TableSort;
+  /** Other rows leave the page and the order that the user has chosen. */
+  keepsView?: boolean;
   /** Keys of columns that show even if the user has hidden them. */
   forceShowColumns?: readonly string[];
   topButtons?: TableTopButtons;
@@ -49,6 +51,7 @@ function OpenTable<Row extends object>({
   items,
   saveDataName,
   defaultSort = BY_ID,
+  keepsView = false,
   forceShowColumns,
   ...table
 }: HKWTableProps<Row>) {
@@ -57,13 +60,13 @@ function OpenTable<Row extends object>({
   const defaults: TableMeta = { currentPage: 1, pageSize: PAGE_SIZE, sort: defaultSort };
   const [meta, setMeta] = useState(defaults);
 
-  // Other rows begin at the default order again. The first ones don't: the kit has just brought back what the
-  // user had chosen.
+  // Unless the table keeps its view, other rows begin at the default order again. The first ones don't: the kit has
+  // just brought back what the user had chosen.
   const keys = useMemo(() => items.map(rowKey).join(), [items]);
   const [lastKeys, setLastKeys] = useState(keys);
   if (keys !== lastKeys) {
     setLastKeys(keys);
-    if (lastKeys !== '') setMeta({ ...meta, ...defaults });
+    if (lastKeys !== '' && !keepsView) setMeta({ ...meta, ...defaults });
   }
 
   const { filters, sort, pageSize } = meta;

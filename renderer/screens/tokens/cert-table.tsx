@@ -120,7 +120,5 @@ export function CertTable<Row extends CertRow>({
   defaultSort = AS_LOADED,
   ...table
 }: CertTableProps<Row>) {
-  // A table goes back to its default order when it gets other rows. One that opens brings the user's order back.
-  const key = certs.map(({ id }) => id).join();
-  return <HKWTable key={key} items={certs} saveDataName={storageKey} defaultSort={defaultSort} {...table} />;
+  return <HKWTable keepsView items={certs} saveDataName={storageKey} defaultSort={defaultSort} {...table} />;
 }

@@ -545,6 +545,23 @@ describe('while its page is open, a token', () => {
     await window.expectTexts('.tableRow:has(:focus) .cert-cn .cut-text', 'Alice Example (old)');
   });
 
+  it('that loses a certificate far down leaves the keyboard there in view', async () => {
+    const certificates = Array.from({ length: 90 }, (_, at) => ({ ...exampleCertificates[0]!, id: `${at}` }));
+    window.answers.certificate = { certificates };
+    await open(unlocked);
+    await page.focus('.tableRow:nth-child(60) .kit-actions button');
+    window.answers.certificate = { certificates: certificates.toSpliced(59, 1) };
+    await window.tell('TokenManager', update);
+    await soon(async () => expect(await page.$$('.tableRow')).toHaveLength(89));
+    const isInView = () =>
+      page.$eval('.tableRow:nth-child(60) :focus', (button) => {
+        const table = button.closest('.kit-table')!.getBoundingClientRect();
+        const { top, bottom } = button.getBoundingClientRect();
+        return top > table.top && bottom < table.bottom;
+      });
+    await soon(async () => expect(await isInView()).toBe(true));
+  });
+
   it('that is exchanged for another card stays the one that an open dialog speaks of', async () => {
     await open(card);
     await chooseInRow('Alice on card', 'Delete');
