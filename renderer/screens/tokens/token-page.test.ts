@@ -576,6 +576,40 @@ describe('while its page is open, a token', () => {
     expect(window.asked('deleteCert')[0]!.card).toEqual({ tokenId: card.id, serialNumber });
   });
 
+  describe('whose place another card has taken', () => {
+    const other = { ...card, tokenInfo: { ...card.tokenInfo, label: 'Other card', serialNumber: 'another' } };
+    const openDialogOf = async (token: TokenRecord) => {
+      await open(token);
+      await chooseInRow('Alice on card', 'Delete');
+      await page.waitForSelector('.hkw-modal');
+    };
+    const readAnew = async (tokens: TokenRecord[], ...news: object[]) => {
+      const before = window.asked('token').length;
+      window.answers.token = { tokens };
+      await window.tell('TokenManager', ...news);
+      await soon(() => expect(window.asked('token').length).toBe(before + news.length));
+    };
+
+    it('shows again when it is put back while a dialog is open', async () => {
+      await openDialogOf(card);
+      await readAnew([other], plugged('removed', 'Work card'));
+      await readAnew([other, { ...card, id: 'ETOKEN-1' }], plugged('inserted', 'Work card'));
+      await soon(async () => expect(await path()).toBe('/tokens/etoken/ETOKEN-1'));
+      await press('Close', '.hkw-modal-footer');
+      await window.expectTexts('h1', 'Work card');
+      await window.expectTexts('.kit-nav-sub[aria-current=page]', 'Work card');
+    });
+
+    it('leads back to the dashboard after the dialog, also if nobody tells that it is gone', async () => {
+      await openDialogOf(card);
+      await readAnew([other], update);
+      await window.expectTexts('.kit-nav-sub', 'Other card');
+      await window.expectTexts('h1', 'Work card');
+      await press('Close', '.hkw-modal-footer');
+      await page.waitForSelector('.dashboard');
+    });
+  });
+
   it('that changes shows its new certificates behind an open dialog', async () => {
     await open(unlocked);
     await chooseInRow('Alice Example', 'Certificate status');

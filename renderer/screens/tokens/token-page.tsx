@@ -44,12 +44,18 @@ export default function Certificates({ id }: PageProps) {
 
   useStart(async () => {
     const last = chosen.current?.id === id ? chosen.current : undefined;
-    const token = last?.findIn(tokens) ?? tokens.find((candidate) => candidate.id === id);
+    const inPlace = tokens.find((candidate) => candidate.id === id);
+    const token = last ? last.findIn(tokens) : inPlace;
     if (token && token.id !== id) return navi(`${ContextPath.TOKENS}/${token.path}/${token.id}`);
+    // Another card lies there. Not every removal is reported.
+    if (last && !token && inPlace) setRemoved(last);
     // What is shown stays, and what is being loaded still comes.
     if (!token) return last ? undefined : navi(ContextPath.DASHBOARD);
     // Who goes on to another token doesn't expect the dialog to act on the one before.
-    if (!last && chosen.current?.findIn(tokens) !== token) setDialog(undefined);
+    if (!last && chosen.current?.findIn(tokens) !== token) {
+      setDialog(undefined);
+      setRemoved(undefined);
+    }
     chosen.current = token;
     const isLatest = beginLoad();
     const report = (error: unknown) =>
