@@ -122,7 +122,7 @@ export function HKWModal({ show = true, crunch, size = 'md', onClose, ...props }
       closable={{ disabled: isHeld, 'aria-label': t('button.close') }}
       footer={null}
       onCancel={close}
-      wrapProps={{ onKeyDown }}
+      wrapProps={{ onKeyDown, onMouseDown: keepFocus }}
     >
       <form
         noValidate
@@ -159,6 +159,11 @@ export function HKWModal({ show = true, crunch, size = 'md', onClose, ...props }
       </form>
     </ThemedModal>
   );
+}
+
+/** A click beside the dialog would take the keyboard out of it. */
+function keepFocus(event: MouseEvent): void {
+  if (event.target === event.currentTarget) event.preventDefault();
 }
 
 /** The first click may already have put another button in the place of the one that was meant. */

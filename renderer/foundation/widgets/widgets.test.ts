@@ -117,6 +117,14 @@ describe('a dialog', () => {
     expect(await closings()).toBe(0);
   });
 
+  it('keeps the keyboard when somebody clicks beside it', async () => {
+    await show('pin');
+    await expectFocus('pin');
+    await page.mouse.click(5, 5);
+    await page.keyboard.type('1234');
+    expect(await page.$eval('#pin', (field) => (field as HTMLInputElement).value)).toBe('1234');
+  });
+
   it('lets a choice be made by keyboard and left by Escape, and stays open itself', async () => {
     const openList = async () => {
       await page.keyboard.press('Enter');
