@@ -22,6 +22,15 @@ interface Calls {
   issue(enrollmentId: string): Promise<IssuedCertificate | undefined>;
 }
 
+/** What has become of a request that ended in an error. */
+type Outcome =
+  /** Only the answer got lost. */
+  | { name: 'issued'; record: HksCertRecord }
+  /** The web service may still be at work on it, or somebody may yet approve it. */
+  | { name: 'unknown' }
+  /** No certificate will ever come for its key. */
+  | { name: 'lost' };
+
 /**
  * Has the web service issue the certificate of a new key. Nothing when it isn't ready, as when somebody has to approve it
  * first: the status is in the result then. A key that can't get its certificate any more goes.
@@ -50,52 +59,78 @@ export async function order(
     // Its key comes with it: here is none to which the certificate could still come.
     if (policy.keyEscrowed && policy.hkwRecover?.enable) beginRecovery(token, enrollment.id);
     if (!OPEN.includes(enrollment.status)) return undefined;
+    // What was issued before is fetched below, like a certificate whose answer got lost.
     const issued = enrollment.status === EnrollStatus.READY ? await issue(enrollment.id) : undefined;
     if (!issued) throw new Error('Error during pickup certificate');
     return accept(issued);
   } catch (error) {
-    const { enrollmentId } = result;
-    // Another request would have to be approved anew.
-    const passing = enrollmentId && policy.manualApproval ? ANY_FAILURE : GATEWAY_FAILURE;
-    const isRefused = error instanceof RefusalError && !passing.test(error.status);
-    const record = enrollmentId ? await findRecord(client, enrollmentId) : undefined;
-    const issued = record && (await fetchIssued(client, policy, record));
-    if (issued) return accept(issued);
-    // Without an answer to the request nobody fetches the certificate, but somebody may approve it.
-    const isLost = enrollmentId
-      ? isRefused && record === undefined
-      : isRefused || policy.manualApproval !== true;
-    if (isLost) {
-      endRecovery(result.enrollmentId);
-      forgetRequest(result.enrollmentId);
-      await discard();
+    const outcome = await findOutcome(client, policy, result.enrollmentId, error);
+    switch (outcome.name) {
+      case 'issued': {
+        const issued = await fetchIssued(client, policy, outcome.record);
+        if (issued) return accept(issued);
+        // The next check brings it to its key.
+        throw error;
+      }
+      case 'unknown':
+        // The key stays for the certificate that may still come.
+        throw error;
+      case 'lost':
+        // The next try makes a new key and sends a new request.
+        endRecovery(result.enrollmentId);
+        forgetRequest(result.enrollmentId);
+        await discard();
+        throw error;
     }
-    throw error;
   }
 }
 
 const OPEN: readonly string[] = [EnrollStatus.READY, EnrollStatus.ISSUED];
 const ENDED: readonly string[] = [EnrollStatus.REJECTED, EnrollStatus.EXPIRED, EnrollStatus.DELETED];
 
+/** @param enrollmentId empty when the request itself got no answer, or was refused */
+async function findOutcome(
+  client: HkwWebClient,
+  { manualApproval }: CertProfileRecord['policy'],
+  enrollmentId: string,
+  error: unknown,
+): Promise<Outcome> {
+  if (!enrollmentId) {
+    if (isRefusal(error, GATEWAY_FAILURE)) return { name: 'lost' };
+    // Nobody here can ask for its certificate without its id, but somebody may approve it.
+    return { name: manualApproval ? 'unknown' : 'lost' };
+  }
+  const record = await findRecord(client, enrollmentId);
+  if (record === 'no answer') return { name: 'unknown' };
+  if (record) return { name: 'issued', record };
+  // Another request would have to be approved anew.
+  const passing = manualApproval ? ANY_FAILURE : GATEWAY_FAILURE;
+  return { name: isRefusal(error, passing) ? 'lost' : 'unknown' };
+}
+
 /** Whoever stands before the web service has given up waiting, and it may still be at work. */
 const GATEWAY_FAILURE = /^50[234]$/;
 const ANY_FAILURE = /^5/;
 
+/** @param passing the HTTP statuses after which the web service may still do it */
+const isRefusal = (error: unknown, passing: RegExp) =>
+  error instanceof RefusalError && !passing.test(error.status);
+
 /** The user has waited for the first answer already. */
 const PATIENCE_MS = 8_000;
 
-/** What the web service has issued, although the answer got lost. Null when nobody can tell. */
+/** What the web service has issued, although the answer got lost. */
 async function findRecord(
   { cert }: HkwWebClient,
   enrollmentId: string,
-): Promise<HksCertRecord | undefined | null> {
+): Promise<HksCertRecord | undefined | 'no answer'> {
   try {
     const stop = AbortSignal.timeout(PATIENCE_MS);
     const records = await goOn({ stop }, () => cert.getAll({ enrollmentId }));
     return records.find((record) => record.enrollmentId === enrollmentId);
   } catch (error) {
     log.warn(`findRecord():${Misc.getErrMsg(error)}`);
-    return null;
+    return 'no answer';
   }
 }
 
