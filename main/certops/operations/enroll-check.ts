@@ -1,14 +1,14 @@
 import type { CertProfileRecord } from '../../../common/cert-profile';
-import { CertStatus, EnrollStatus, PolicyKSType } from '../../../common/enums';
+import { CertStatus } from '../../../common/enums';
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
 import { DeviceManager } from '../../server/device/device-manager';
 import type { HksCert } from '../../server/records/hks-cert-manager';
-import { findLast } from '../../server/records/hks-enroll-manager';
 import type { CertManager } from '../cert-manager';
-import { checkTokenStatus, getKSIdsFromProfile, hasLostKey, isServedHere } from './key-stores';
+import { checkTokenStatus, getKSIdsFromProfile, isServedHere } from './key-stores';
 import { isTooNew, type Matter, postAttention, postOffer, postReplacement, postTooNew } from './offers';
 import { type AllRecords, checkEach, readAllRecords } from './profile-checks';
+import { findState } from './profile-state';
 
 const log = Logger.getLogger('CertEnrollImpl');
 
@@ -35,38 +35,30 @@ export async function checkProfiles(
   const getUsers = ({ deviceIds = [] }: CertProfileRecord) =>
     deviceIds.map((id) => settings.get(id)?.userId).filter((userId) => userId !== undefined);
 
-  const findIssued = ({ id }: CertProfileRecord) => {
-    const last = findLast(enrollments, id);
-    return { last, cert: last && certs.find(({ enrollmentId }) => enrollmentId === last.id) };
-  };
   // It may wait for a PIN. What the user has to do himself doesn't wait with it.
   const fetching = fetchMissing({ profiles, certs, enrollments });
   const enrollNext: AutoEnroll = async (...run) => {
     await fetching;
     await autoEnroll(...run);
   };
+  const isFetched = async ({ id }: HksCert) => (await fetching).has(id);
   const checks = checkEach('enroll', profiles, async (profile) => {
-    const { last, cert } = findIssued(profile);
-    // The latest request can be that of a renewal, and leaves the old certificate in use. Or another computer has sent it.
-    const hasOwn = certs.some((each) => isInUseHere(each, profile));
-    const isOurs = last?.status === EnrollStatus.ISSUED && cert?.hkwCert !== undefined;
-    if (!isOurs && hasOwn) return;
-    const isLost = !hasOwn && cert?.status === CertStatus.VALID && hasLostKey(cert);
-    if (isLost && !profile.isForImport && !(await fetching).has(cert.id)) {
-      postReplacement(profile, cert);
-      return;
+    const state = await findState(profile, { certs, enrollments }, isFetched);
+    switch (state.name) {
+      case 'for import':
+      case 'served':
+      case 'requested':
+      case 'elsewhere':
+        return;
+      case 'without key':
+        postReplacement(profile, state.cert);
+        return;
+      case 'missing':
+        await check(profile, getUsers(profile), enrollNext, state.last);
+        return;
     }
-    const isHere = isOurs || (cert !== undefined && (await fetching).has(cert.id));
-    if (!mayEnroll(profile, last?.status, cert?.status, isHere)) return;
-    await check(profile, getUsers(profile), enrollNext, cert);
   });
   await Promise.all([fetching, checks]);
-}
-
-function isInUseHere(cert: HksCert, { id }: CertProfileRecord): boolean {
-  const { certProfileId, status, isRenewed, hkwCert } = cert;
-  const isInUse = certProfileId === id && status === CertStatus.VALID && !isRenewed;
-  return isInUse && hkwCert !== undefined && !hasLostKey(cert);
 }
 
 /** @param issued what the last request has brought */
@@ -109,55 +101,4 @@ function offer(profile: CertProfileRecord, userIds: readonly string[], issued?: 
   if (userId === undefined) return;
   if (issued?.status === CertStatus.VALID) postReplacement(profile, issued);
   else postOffer({ type: 'enroll', profile, userId });
-}
-
-/** `certStatus` is that of the certificate which the last request has brought, if any; `isHere` means on a token. */
-function mayEnroll(
-  { isForImport, policy }: CertProfileRecord,
-  enrollStatus: EnrollStatus | undefined,
-  certStatus: CertStatus | undefined,
-  isHere: boolean,
-): boolean {
-  if (isForImport === true) return false;
-  switch (enrollStatus) {
-    case undefined:
-    case EnrollStatus.DELETED:
-    case EnrollStatus.EXPIRED:
-    case EnrollStatus.REJECTED:
-      return true;
-    case EnrollStatus.READY:
-      // Nobody had to approve it, so its certificate should have come at once: that failed.
-      return policy.manualApproval !== true;
-    case EnrollStatus.ISSUED:
-      return mayReplace(policy, certStatus, isHere);
-    default:
-      return false;
-  }
-}
-
-const OWN_TO_EACH_COMPUTER: readonly string[] = [PolicyKSType.HVSWKS, PolicyKSType.OSKS, PolicyKSType.TPM];
-
-function mayReplace(
-  { allowDuplicate, allowedKeyStores = [] }: CertProfileRecord['policy'],
-  certStatus: CertStatus | undefined,
-  isHere: boolean,
-): boolean {
-  switch (certStatus) {
-    case undefined:
-      return false;
-    case CertStatus.EXPIRED:
-    case CertStatus.REVOKED:
-    case CertStatus.DELETED:
-      return true;
-    case CertStatus.VALID:
-    case CertStatus.SUSPENDED:
-      // One that isn't here went to another computer, and each may have its own.
-      return (
-        allowDuplicate === true &&
-        !isHere &&
-        allowedKeyStores.some((name) => OWN_TO_EACH_COMPUTER.includes(name))
-      );
-    default:
-      throw new Error(`Unknown cert status:${certStatus}`);
-  }
 }

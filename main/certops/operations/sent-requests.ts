@@ -1,8 +1,8 @@
 import { createHash } from 'node:crypto';
 import { isWaiting } from '../../../common/cert-ops-result';
-import type { CertProfileRecord, HksEnrollRecord } from '../../../common/cert-profile';
+import type { CertProfileRecord } from '../../../common/cert-profile';
 import { EnrollStatus } from '../../../common/enums';
-import { BaseCache } from '../../core/cache';
+import { BaseCache, type Cached } from '../../core/cache';
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
 import { HksCertManager } from '../../server/records/hks-cert-manager';
@@ -11,6 +11,7 @@ import type { BaseToken } from '../../token/base-token';
 import { TokenManager } from '../../token/token-manager';
 import { type KeyRequest, toRequest } from './key-request';
 import type { Matter } from './offers';
+import type { AllRecords } from './profile-checks';
 import { isMissing } from './resume-check';
 
 const log = Logger.getLogger('CertEnrollImpl');
@@ -56,6 +57,37 @@ export function forgetRequest(enrollmentId: string): void {
   sent.save();
 }
 
+/** What has become of a request. */
+type RequestState =
+  /** Somebody has yet to approve it, or its token or the web service says nothing of it. */
+  | 'waiting'
+  /** Its certificate can be issued. */
+  | 'ready'
+  /** Its certificate was issued, and hasn't come. */
+  | 'issued'
+  /** Its certificate has come, or will be needed no more. */
+  | 'done'
+  /** It brings no certificate. */
+  | 'refused'
+  /** A certificate would find no key. */
+  | 'without key';
+
+function findState(
+  request: SentRequest,
+  profile: CertProfileRecord,
+  token: BaseToken,
+  { enrollments, certs }: Pick<AllRecords, 'enrollments' | 'certs'>,
+): RequestState {
+  const { enrollmentId } = request;
+  const status = enrollments.find(({ id }) => id === enrollmentId)?.status;
+  const isKeyHere = hasKey(token, profile, request);
+  if (!status || isWaiting(status) || isKeyHere === undefined) return 'waiting';
+  if (!isKeyHere) return 'without key';
+  if (status === EnrollStatus.READY) return 'ready';
+  if (certs.some((cert) => cert.enrollmentId === enrollmentId && isMissing(cert))) return 'issued';
+  return status === EnrollStatus.ISSUED ? 'done' : 'refused';
+}
+
 /**
  * The earlier request for the same, when only its certificate has failed to come: another one would bring a second
  * certificate. The keys of those that were refused go. Never throws.
@@ -72,22 +104,29 @@ export async function takeUpRequest(
     const enrollments = await HksEnrollManager.getInstance().getAll(true);
     const certs = await HksCertManager.getInstance().getAll(true, true);
     for (const each of left) {
-      const { enrollmentId: id, csr, keyId, digest } = each;
-      const status = enrollments.find((enrollment) => enrollment.id === id)?.status;
-      const isHere = hasKey(token, profile, each);
-      if (!status || isWaiting(status) || isHere === undefined) continue;
+      const { enrollmentId: id, csr, keyId } = each;
       const request = toRequest(token, profile, csr, keyId);
-      const isReady = status === EnrollStatus.READY;
-      const isOpen = isReady || certs.some((cert) => cert.enrollmentId === id && isMissing(cert));
-      if (isHere && isOpen && digest === toDigest(contents)) {
-        found = { ...request, answer: { id, status } };
-        continue;
+      const isSame = each.digest === toDigest(contents);
+      switch (findState(each, profile, token, { enrollments, certs })) {
+        case 'waiting':
+          break;
+        case 'ready':
+          if (isSame) found = { ...request, answer: { id, status: EnrollStatus.READY } };
+          else if (!isStillWanted(each, profile)) await drop(each, request);
+          break;
+        case 'issued':
+          // The next check brings any other one to its key.
+          if (isSame) found = { ...request, answer: { id, status: EnrollStatus.ISSUED } };
+          else forgetRequest(id);
+          break;
+        case 'refused':
+          await drop(each, request);
+          break;
+        case 'done':
+        case 'without key':
+          forgetRequest(id);
+          break;
       }
-      // Somebody has approved another one, or the web service may still be at work on it.
-      const isRecent = Date.now() - each.cachedDate.getTime() < LONGEST_WORK_MS;
-      if (isHere && isReady && (profile.policy.manualApproval || isRecent)) continue;
-      if (isHere && status !== EnrollStatus.ISSUED) await request.discard();
-      forgetRequest(id);
     }
   } catch (error) {
     log.warn(`takeUpRequest():${profile.name}: ${Misc.getErrMsg(error)}`);
@@ -95,22 +134,26 @@ export async function takeUpRequest(
   return found;
 }
 
+/** Somebody has approved it, or the web service may still be at work on it. */
+function isStillWanted({ cachedDate }: Cached<SentRequest>, { policy }: CertProfileRecord): boolean {
+  return policy.manualApproval === true || Date.now() - cachedDate.getTime() < LONGEST_WORK_MS;
+}
+
+async function drop({ enrollmentId }: SentRequest, { discard }: KeyRequest): Promise<void> {
+  await discard();
+  forgetRequest(enrollmentId);
+}
+
 /** Those that somebody has approved, and whose certificates are still to be issued to their keys. */
-export function findApprovedRequests({
-  profiles,
-  enrollments,
-}: {
-  profiles: readonly CertProfileRecord[];
-  enrollments: readonly HksEnrollRecord[];
-}): { matter: Matter; request: KeyRequest }[] {
+export function findApprovedRequests(records: AllRecords): { matter: Matter; request: KeyRequest }[] {
   return sent.getAll().flatMap((each) => {
     const { enrollmentId: id, profileId, userId, tokenHash, csr, keyId } = each;
-    const profile = profiles.find((known) => known.id === profileId);
+    const profile = records.profiles.find((known) => known.id === profileId);
     const token = TokenManager.getInstance().getTokenByHash(tokenHash);
-    const { status } = enrollments.find((enrollment) => enrollment.id === id) ?? {};
-    if (status !== EnrollStatus.READY || !profile?.policy.manualApproval) return [];
-    if (!token || !hasKey(token, profile, each)) return [];
-    const request = { ...toRequest(token, profile, csr, keyId), answer: { id, status } };
+    if (!token || !profile?.policy.manualApproval) return [];
+    if (findState(each, profile, token, records) !== 'ready') return [];
+    const answer = { id, status: EnrollStatus.READY };
+    const request = { ...toRequest(token, profile, csr, keyId), answer };
     return [{ matter: { type: 'enroll', profile, userId }, request }];
   });
 }
