@@ -1,5 +1,6 @@
 import { webcrypto } from 'node:crypto';
 import * as pkijs from 'pkijs';
+import type { CertProfileRecord } from '../../../common/cert-profile';
 import type { CsrResult } from '../../../common/token-results';
 import { toDer } from '../../pkcs11/keys/der';
 import type { CertRequestInfo } from '../../token/csr/cert-request-info';
@@ -30,3 +31,10 @@ export async function genCsrForEscrow(certRequestInfo?: CertRequestInfo): Promis
     ? { success: true, error: '', csr }
     : { success: false, error: 'Failed to verify CSR', csr: '' };
 }
+
+/**
+ * The web service keeps the key for the company alone: the user gets it with the answer that issues the certificate, and
+ * never again.
+ */
+export const comesOnce = ({ policy }: CertProfileRecord): boolean =>
+  policy.keyEscrowed === true && !policy.hkwRecover?.enable;

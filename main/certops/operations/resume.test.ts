@@ -269,19 +269,37 @@ describe('A certificate whose key the web service keeps comes with the next chec
     expect(arrivals()).toEqual([true]);
   });
 
-  it('when somebody has approved it, and the web service leaves it to the program to have it issued', async () => {
-    await withPolicy(MAIL, { manualApproval: true }, async () => {
-      const { enrollmentId } = await enroll(MAIL);
-      world.state.enrollments.find(({ id }) => id === enrollmentId)!.status = EnrollStatus.READY;
-      await check();
-      await check();
-    });
-    expect(arrivals()).toEqual([true]);
-  });
+  it.each([
+    { name: 'gives it back to who has lost it', changes: {} },
+    { name: 'never gives it a second time', changes: { hkwRecover: undefined } },
+  ])(
+    'when somebody has approved it, and the web service leaves the issuance to the program and $name',
+    async ({ changes }) => {
+      await withPolicy(MAIL, { manualApproval: true, ...changes }, async () => {
+        const { enrollmentId } = await enroll(MAIL);
+        world.state.enrollments.find(({ id }) => id === enrollmentId)!.status = EnrollStatus.READY;
+        await token.logout();
+        typePins();
+        await check();
+        expect(issued()).toEqual([]);
+        typePins(PIN);
+        await check();
+        await check();
+      });
+      expect(arrivals()).toEqual([true]);
+    },
+  );
 
   it('only where the profile allows it: no notice promises it elsewhere', async () => {
     const policy = { manualApproval: true, autoEnroll: true, hkwRecover: undefined };
-    await withPolicy(MAIL, policy, async () => void (await check()));
+    await withPolicy(MAIL, policy, async () => {
+      await check();
+      const { id: profileId } = profileNamed(MAIL);
+      const sent = world.state.enrollments.find(({ certProfileId }) => certProfileId === profileId)!;
+      await decide(world, sent.id, 'ISSUED');
+      // Its key is lost. Who asks for a certificate gets another one.
+      expect(await enroll(MAIL)).toMatchObject({ error: '', status: 'PENDING' });
+    });
     expect(noticesOf(MAIL)).toEqual(['notice.msg.auto-enroll-needs-approval']);
   });
 });

@@ -9,6 +9,7 @@ import { HksCertManager } from '../../server/records/hks-cert-manager';
 import { HksEnrollManager } from '../../server/records/hks-enroll-manager';
 import type { BaseToken } from '../../token/base-token';
 import { TokenManager } from '../../token/token-manager';
+import { comesOnce } from './escrow-request';
 import { type KeyRequest, toRequest } from './key-request';
 import type { Matter } from './offers';
 import type { AllRecords } from './profile-checks';
@@ -43,8 +44,6 @@ export function keepRequest(
   { enrollmentId, userId }: Pick<SentRequest, 'enrollmentId' | 'userId'>,
   contents: unknown,
 ): void {
-  // Where neither the token nor the web service keeps the key, nothing would be left of it.
-  if (!keyId && !profile.policy.hkwRecover?.enable) return;
   const digest = toDigest(contents);
   const known = { enrollmentId, userId, profileId: profile.id, tokenHash: token.hash };
   sent.set(enrollmentId, { ...known, csr, keyId, digest });
@@ -65,7 +64,7 @@ type RequestState =
   | 'ready'
   /** Its certificate was issued, and hasn't come. */
   | 'issued'
-  /** Its certificate has come, or will be needed no more. */
+  /** Its certificate has come, or can come no more. */
   | 'done'
   /** It brings no certificate. */
   | 'refused'
@@ -84,7 +83,9 @@ function findState(
   if (!status || isWaiting(status) || isKeyHere === undefined) return 'waiting';
   if (!isKeyHere) return 'without key';
   if (status === EnrollStatus.READY) return 'ready';
-  if (certs.some((cert) => cert.enrollmentId === enrollmentId && isMissing(cert))) return 'issued';
+  if (certs.some((cert) => cert.enrollmentId === enrollmentId && isMissing(cert))) {
+    return comesOnce(profile) ? 'done' : 'issued';
+  }
   return status === EnrollStatus.ISSUED ? 'done' : 'refused';
 }
 
