@@ -1,17 +1,20 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest';
-import type { CertProfileRecord } from '../../../common/cert-profile';
-import { ActionType, CertStatus, NoticeType } from '../../../common/enums';
+import type { CertProfileRecord, HksEnrollRecord } from '../../../common/cert-profile';
+import { ActionType, CertStatus, EnrollStatus, NoticeType } from '../../../common/enums';
 import { Action, Notice } from '../../../common/notice';
 import type { Result } from '../../../common/result';
 import { useDesktop } from '../../../platform/desktop';
 import { RecordingDesktop } from '../../../platform/desktop/fixture/recording';
+import { keepProof } from '../../certops/operations/renewal-proofs';
 import type { Cached } from '../../core/cache';
 import { startTranslator } from '../../locales';
 import { Certificate } from '../../pki/certificate';
 import { connectCertificateRegistry } from '../../server/records/certificate-registry';
 import { deletedCerts } from '../../server/records/deleted-certs';
 import { type HksCert, HksCertManager } from '../../server/records/hks-cert-manager';
+import { HksEnrollManager } from '../../server/records/hks-enroll-manager';
 import { ProfileManager } from '../../server/records/profile-manager';
+import type { BaseToken } from '../../token/base-token';
 import { ActionFactory } from '../actions/action-factory';
 import { ActionManager } from './action-manager';
 import { surface } from './notice-surface.fixture';
@@ -149,6 +152,23 @@ describe('The store', () => {
     expect(await ids()).toEqual(['free too', 'free', 'late', 'other']);
     store.removeUnique('EnrollCertAction-1');
     expect(await ids()).toEqual(['free too', 'free', 'late']);
+  });
+
+  it('speaks of the renewal also after the old certificate has ended, as long as somebody may approve it', async () => {
+    const requests = [EnrollStatus.PENDING, EnrollStatus.READY, EnrollStatus.REJECTED].map((status) => {
+      return { id: status, certProfileId: 'p', status } as Cached<HksEnrollRecord>;
+    });
+    const records = requests.map(({ id }) => ({ id, status: CertStatus.EXPIRED }) as HksCert);
+    vi.spyOn(HksCertManager.getInstance(), 'getAll').mockResolvedValue(records);
+    const read = vi.spyOn(HksEnrollManager.getInstance(), '_getAll').mockResolvedValue(requests);
+    for (const { id } of requests) {
+      const proof = { toBeSignedString: '', signatureBase64: '' };
+      keepProof(id, { hash: 't' } as BaseToken, proof, { enrollmentId: id, csr: '', keyId: '' });
+      await store.notify(action({ id, uniqueId: `RenewCertAction-${id}` }));
+    }
+    await store.periodic();
+    read.mockRestore();
+    expect((await ids()).sort()).toEqual(['PENDING', 'READY']);
   });
 
   it('withdraws notices that stand under the former name of their action', async () => {

@@ -1,7 +1,11 @@
-import { ActionType, CertStatus } from '../../../common/enums';
+import { isWaiting } from '../../../common/cert-ops-result';
+import type { HksEnrollRecord } from '../../../common/cert-profile';
+import { ActionType, CertStatus, EnrollStatus } from '../../../common/enums';
+import { findSent } from '../../certops/operations/renewal-proofs';
 import { certificateRegistry } from '../../server/records/certificate-registry';
 import { deletedCerts } from '../../server/records/deleted-certs';
 import { type HksCert, HksCertManager } from '../../server/records/hks-cert-manager';
+import { HksEnrollManager } from '../../server/records/hks-enroll-manager';
 import { ProfileManager } from '../../server/records/profile-manager';
 import type { StoredNotice } from './notice-cache';
 
@@ -14,6 +18,7 @@ export async function findSettled(stored: readonly StoredNotice[]): Promise<Stor
   if (open.length === 0) return [];
   const records = await HksCertManager.getInstance().getAll(false, false, false);
   const profiles = await ProfileManager.getInstance().getAll(false, false);
+  const requests = await HksEnrollManager.getInstance()._getAll();
   return open.filter(({ uniqueId = '', actionParm }) => {
     const end = uniqueId.indexOf('-');
     const [name, id] = [uniqueId.slice(0, end), uniqueId.slice(end + 1)];
@@ -25,7 +30,8 @@ export async function findSettled(stored: readonly StoredNotice[]): Promise<Stor
     }
     const record = records.find((each) => each.id === id);
     if (!record) return false;
-    return name === ActionType.RecoverKeyAction ? hasKey(record) : !isInUse(record) || isDeleted(record);
+    if (name === ActionType.RecoverKeyAction) return hasKey(record);
+    return !(isInUse(record) || isRenewedLate(record, requests)) || isDeleted(record);
   });
 }
 
@@ -40,6 +46,14 @@ function isOpen({ uniqueId = '', titleId, messageId, actionName }: StoredNotice)
 }
 
 const isInUse = ({ status, isRenewed }: HksCert) => status === CertStatus.VALID && !isRenewed;
+
+/** It has ended, and its renewal still waits for approval or goes on now. */
+function isRenewedLate({ id, status, isRenewed }: HksCert, requests: readonly HksEnrollRecord[]): boolean {
+  const renewal = findSent(id, requests)?.status ?? '';
+  return (
+    status === CertStatus.EXPIRED && !isRenewed && (isWaiting(renewal) || renewal === EnrollStatus.READY)
+  );
+}
 
 const find = ({ thumbprintSha256 }: HksCert) =>
   certificateRegistry.getCertByThumbPrintSha256(thumbprintSha256);

@@ -8,6 +8,7 @@ import { Misc } from '../../core/misc';
 import { csr2pem } from '../../pki/pem';
 import type { HkwWebClient } from '../../server/client/hkw-web-client';
 import { RefusalError } from '../../server/client/refusal-error';
+import { refusedRequests } from '../../server/records/refused-requests';
 import { beginRecovery, endRecovery } from './begun-recoveries';
 import type { KeyRequest } from './key-request';
 import { forgetRequest } from './sent-requests';
@@ -77,6 +78,7 @@ export async function order(
         throw error;
       case 'lost':
         // The next try makes a new key and sends a new request.
+        if (result.enrollmentId) refusedRequests.add(result.enrollmentId);
         endRecovery(result.enrollmentId);
         forgetRequest(result.enrollmentId);
         await discard();

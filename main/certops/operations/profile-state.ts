@@ -31,7 +31,7 @@ export async function findState(
   const last = request && certs.find(({ enrollmentId }) => enrollmentId === request.id);
   const isLastHere = request?.status === EnrollStatus.ISSUED && last?.hkwCert !== undefined;
 
-  if (certs.some((cert) => isInUseHere(cert, profile))) {
+  if (certs.some((cert) => isInUseHere(cert, profile.id))) {
     // The latest request can be that of a renewal, and leaves the old certificate in use. Or another computer has sent it.
     if (!isLastHere) return { name: 'served' };
   } else if (last?.status === CertStatus.VALID && hasLostKey(last) && !(await isFetched(last))) {
@@ -56,9 +56,10 @@ export async function findState(
   }
 }
 
-function isInUseHere(cert: HksCert, { id }: CertProfileRecord): boolean {
+/** Whether it serves the profile on this computer. */
+export function isInUseHere(cert: HksCert, profileId: string): boolean {
   const { certProfileId, status, isRenewed, hkwCert } = cert;
-  const isInUse = certProfileId === id && status === CertStatus.VALID && !isRenewed;
+  const isInUse = certProfileId === profileId && status === CertStatus.VALID && !isRenewed;
   return isInUse && hkwCert !== undefined && !hasLostKey(cert);
 }
 

@@ -1,4 +1,5 @@
 import { describe, expect, it, vi } from 'vitest';
+import { EnrollStatus } from '../../../common/enums';
 import { PIN, typePins } from '../../../testbed/harness/tokens';
 import { decide } from '../../../testbed/world/control';
 import type { Override } from '../../../testbed/world/world';
@@ -100,15 +101,24 @@ describe('The new key of a request', () => {
     });
   });
 
-  it('that was rejected is followed by that of the next check', async () => {
+  it.each<{ name: string; refuse: (id: string) => unknown }>([
+    { name: 'somebody has rejected', refuse: (id) => decide(world, id, 'REJECTED') },
+    {
+      name: 'somebody has approved and the web service refuses',
+      refuse(id) {
+        world.state.enrollments.find((each) => each.id === id)!.status = EnrollStatus.READY;
+        world.overrides = [{ path: '/api/v1/cert/issuance', status: 403 }];
+      },
+    },
+  ])('that $name is followed by one other', async ({ refuse }) => {
     await logIn();
     await withPolicy('Elliptic curve', { manualApproval: true, autoEnroll: true }, async () => {
       const { id } = profileNamed('Elliptic curve');
       const requests = () => world.state.enrollments.filter(({ certProfileId }) => certProfileId === id);
       await registry.enrollCheck();
-      await decide(world, requests()[0]!.id, 'REJECTED');
-      await registry.enrollCheck();
-      expect(requests().map(({ status }) => status)).toEqual(['REJECTED', 'PENDING']);
+      await refuse(requests()[0]!.id);
+      for (let checks = 0; checks < 3; checks++) await registry.enrollCheck();
+      expect(requests().map(({ status }) => status)).toEqual([expect.any(String), 'PENDING']);
     });
   });
 

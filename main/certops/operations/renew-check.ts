@@ -1,17 +1,19 @@
 import { isWaiting } from '../../../common/cert-ops-result';
-import type { CertProfileRecord } from '../../../common/cert-profile';
-import { CertStatus, KeyStoreIds } from '../../../common/enums';
+import type { CertProfileRecord, HksEnrollRecord } from '../../../common/cert-profile';
+import { CertStatus, EnrollStatus, KeyStoreIds } from '../../../common/enums';
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
 import { t } from '../../locales';
 import { deletedCerts } from '../../server/records/deleted-certs';
 import { type HksCert, HksCertManager } from '../../server/records/hks-cert-manager';
+import { HksEnrollManager } from '../../server/records/hks-enroll-manager';
 import { ProfileManager } from '../../server/records/profile-manager';
 import type { CertManager } from '../cert-manager';
 import { certOpsHooks } from '../certops-hooks';
 import { checkTokenStatus, findOwnToken, getKSIdsFromProfile, isServedHere } from './key-stores';
 import { isTooNew, type Matter, postAttention, postMissing, postOffer, postTooNew } from './offers';
 import { checkEach, readAllRecords } from './profile-checks';
+import { isInUseHere } from './profile-state';
 import { findSent, findTokenOfProof } from './renewal-proofs';
 
 const log = Logger.getLogger('CertRenewImpl');
@@ -27,16 +29,33 @@ export async function checkRenewals(registry: CertManager, autoRenew: AutoRenew)
   // Somebody has to approve the request for the new one first.
   const isRequested = ({ id }: HksCert) => isWaiting(findSent(id, enrollments)?.status ?? '');
   const others = certs.filter((cert) => !isRequested(cert));
-  await checkEach('renew', profiles, (profile) => check(profile, others, autoRenew));
+  const late = findApprovedLate(certs, enrollments);
+  await checkEach('renew', profiles, async (profile) => {
+    if (profile.isForImport === true) return;
+    const approved = late.filter(({ certProfileId }) => certProfileId === profile.id);
+    await check(profile, [...findRenewableCert(profile, others), ...approved], autoRenew);
+  });
+}
+
+/**
+ * Those that had ended before somebody approved their renewals. These go on, unless the user has got another certificate
+ * meanwhile.
+ */
+function findApprovedLate(certs: readonly HksCert[], enrollments: readonly HksEnrollRecord[]): HksCert[] {
+  return certs.filter(
+    ({ id, certProfileId, status, isRenewed }) =>
+      status === CertStatus.EXPIRED &&
+      !isRenewed &&
+      findSent(id, enrollments)?.status === EnrollStatus.READY &&
+      !certs.some((other) => isInUseHere(other, certProfileId)),
+  );
 }
 
 async function check(
   profile: CertProfileRecord,
-  certs: readonly HksCert[],
+  due: readonly HksCert[],
   autoRenew: AutoRenew,
 ): Promise<void> {
-  if (profile.isForImport === true) return;
-  const due = findRenewableCert(profile, certs);
   if (due.length === 0) return;
   const keyStoreIds = getKSIdsFromProfile(profile);
   if (!isServedHere(profile, keyStoreIds)) return;
@@ -75,13 +94,16 @@ export async function renewPending(autoRenew: AutoRenew): Promise<void> {
   const { pendingRenewals } = certOpsHooks;
   const ids = await pendingRenewals.getIds();
   if (ids.length === 0) return;
-  await HksCertManager.getInstance().getAll(true);
+  const certs = await HksCertManager.getInstance().getAll(true, true);
+  const late = findApprovedLate(certs, await HksEnrollManager.getInstance().getAll(true));
   const found: HksCert[] = [];
   for (const id of ids) {
     const cert = await HksCertManager.getInstance().get(id);
+    if (!cert) continue;
+    const isInUse = cert.status === CertStatus.VALID && !cert.isRenewed;
     // The user was faster, here or on another computer, or it is no longer to be used.
-    if (cert?.isRenewed || (cert && cert.status !== CertStatus.VALID)) pendingRenewals.remove(id);
-    else if (cert && isHere(cert)) found.push(cert);
+    if (!isInUse && !late.some((each) => each.id === cert.id)) pendingRenewals.remove(id);
+    else if (isHere(cert)) found.push(cert);
   }
   if (found.length === 0) return;
   await checkEach('renew', await ProfileManager.getInstance().getAll(true), async (profile) => {

@@ -216,6 +216,47 @@ describe('A request that somebody has to approve', () => {
       expect(await sign(registry.getCertByThumbPrintSha256(record.thumbprintSha256)!.id)).toBe('');
     });
   });
+
+  it.each([
+    { name: 'brings the new certificate', refusal: [], requests: 2, arrivals: [true, true] },
+    {
+      name: 'makes room for a new request once the web service refuses it',
+      refusal: [{ path: '/api/v1/cert/renewal', status: 409 }],
+      requests: 3,
+      arrivals: [true],
+    },
+  ])(
+    'and approves only after the old certificate has ended $name',
+    async ({ refusal, requests, arrivals }) => {
+      await logIn();
+      const { id: profileId } = profileNamed('Elliptic curve');
+      const sent = () => world.state.enrollments.filter(({ certProfileId }) => certProfileId === profileId);
+      const checkAll = async () => {
+        await CertMgmtService.getInstance().enrollCheck();
+        await check();
+      };
+      await withPolicy('Elliptic curve', { autoEnroll: true, manualApproval: true }, async () => {
+        await enroll('Elliptic curve');
+        await decide(world, sent()[0]!.id, 'ISSUED');
+        await checkAll();
+        enterWindow();
+        await checkAll();
+        const issued = () =>
+          world.state.certificates.filter(({ record }) => record.certProfileId === profileId);
+        issued()[0]!.record.notAfter = new Date(Date.now() - 1).toISOString();
+        await checkAll();
+        expect(sent().map(({ status }) => status)).toEqual(['ISSUED', 'PENDING']);
+
+        await decide(world, sent()[1]!.id, 'ISSUED');
+        world.overrides = refusal;
+        await checkAll();
+        await checkAll();
+        await checkAll();
+        expect(sent()).toHaveLength(requests);
+        expect(issued().map(({ record }) => holdings().get(record.thumbprintSha256))).toEqual(arrivals);
+      });
+    },
+  );
 });
 
 describe('A certificate on a token that can be pulled out', () => {

@@ -1,9 +1,11 @@
 import type { HksEnrollRecord } from '../../../common/cert-profile';
+import { EnrollStatus } from '../../../common/enums';
 import type { Cached } from '../../core/cache';
 import { CacheManager } from '../../core/cache-manager';
 import { once } from '../../core/once';
 import { singleCache } from '../../core/record-cache';
 import { DeviceManager } from '../device/device-manager';
+import { refusedRequests } from './refused-requests';
 
 const HksEnrollCache = singleCache<HksEnrollRecord>('hksEnroll');
 
@@ -35,8 +37,13 @@ export class HksEnrollManager extends CacheManager<HksEnrollRecord> {
     return HksEnrollCache.getInstance();
   }
 
-  protected refresh(): Promise<HksEnrollRecord[]> {
-    return DeviceManager.getInstance().getEnrollments();
+  protected async refresh(): Promise<HksEnrollRecord[]> {
+    const records = await DeviceManager.getInstance().getEnrollments();
+    return records.map((record) =>
+      record.status === EnrollStatus.READY && refusedRequests.has(record.id)
+        ? { ...record, status: EnrollStatus.REJECTED }
+        : record,
+    );
   }
 }
 
