@@ -20,7 +20,7 @@ import { order } from './order';
 import { runPostActions } from './post-actions';
 import type { Chosen } from './repeat';
 import { reportIn } from './report-in';
-import { forgetRequest, keepRequest, takeUpRequest } from './sent-requests';
+import { expectAnswer, forgetRequest, keepRequest, takeUpRequest } from './sent-requests';
 import { stayLoggedIn } from './stay-logged-in';
 import { isWithoutTerms, TERMS_NOT_ACCEPTED } from './terms';
 
@@ -70,8 +70,9 @@ async function run(registry: CertManager, choice: EnrollChoice, result: CertOpsR
     (await generateRequest(token, profile, key, profileId, certRequestInfo));
   await bring(registry, client, { token, profile, result }, makeRequest, async (request, csr) => {
     const requestorEmail = profile.policy.requireRequestorEmail ? nvp.get(REQUESTOR_EMAIL) : undefined;
-    const answer = await client.cert.enroll({ profileId, csr, nvp, requestorEmail, tncAccepted });
     const { userId } = client;
+    await expectAnswer(profile, request, userId, contents);
+    const answer = await client.cert.enroll({ profileId, csr, nvp, requestorEmail, tncAccepted });
     if (answer) keepRequest(profile, request, { enrollmentId: answer.id, userId }, contents);
     return answer;
   });

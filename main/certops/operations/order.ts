@@ -11,7 +11,7 @@ import { RefusalError } from '../../server/client/refusal-error';
 import { refusedRequests } from '../../server/records/refused-requests';
 import { beginRecovery, endRecovery } from './begun-recoveries';
 import type { KeyRequest } from './key-request';
-import { forgetRequest } from './sent-requests';
+import { forgetRequest, toName } from './sent-requests';
 
 const log = Logger.getLogger('CertOpsBase');
 
@@ -80,7 +80,7 @@ export async function order(
         // The next try makes a new key and sends a new request.
         if (result.enrollmentId) refusedRequests.add(result.enrollmentId);
         endRecovery(result.enrollmentId);
-        forgetRequest(result.enrollmentId);
+        forgetRequest(result.enrollmentId || toName(csr));
         await discard();
         throw error;
     }

@@ -47,6 +47,9 @@ export function findSent(
   return sent && enrollment && { ...sent, status: enrollment.status };
 }
 
+export const isRenewal = (enrollmentId: string): boolean =>
+  proofs.getAll().some(({ sent }) => sent?.enrollmentId === enrollmentId);
+
 /** False when the proof wouldn't outlive the program: then the old key must stay. */
 export function keepProof(
   hksCertId: string,

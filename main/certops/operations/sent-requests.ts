@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import { isWaiting } from '../../../common/cert-ops-result';
-import type { CertProfileRecord } from '../../../common/cert-profile';
+import type { CertProfileRecord, HksEnrollRecord } from '../../../common/cert-profile';
 import { EnrollStatus } from '../../../common/enums';
 import { BaseCache, type Cached } from '../../core/cache';
 import { Logger } from '../../core/logger';
@@ -13,12 +13,14 @@ import { comesOnce } from './escrow-request';
 import { type KeyRequest, toRequest } from './key-request';
 import type { Matter } from './offers';
 import type { AllRecords } from './profile-checks';
+import { isRenewal } from './renewal-proofs';
 import { isMissing } from './resume-check';
 
 const log = Logger.getLogger('CertEnrollImpl');
 
 /** A request for a new certificate that hasn't come yet. Its key waits on the token, or comes with it. */
 interface SentRequest {
+  /** Until the web service has answered, a name of the program's own. */
   enrollmentId: string;
   profileId: string;
   userId?: string;
@@ -28,6 +30,10 @@ interface SentRequest {
   keyId: string;
   /** Tells what it asks for. */
   digest: string;
+  /** The ids of the profile's requests from before this one, as long as its own isn't known. */
+  earlier?: string[];
+  /** Its answer got lost, so whoever has asked for it thinks that it has failed. */
+  isUnheard?: boolean;
 }
 
 /** Nobody takes longer to approve one. */
@@ -38,15 +44,41 @@ const LONGEST_WORK_MS = 3_600_000;
 
 const sent = new BaseCache<SentRequest>('sentRequests', LIFETIME_MS);
 
+/** By its text. */
+export const toName = (csr: string): string => `unanswered-${toDigest(csr)}`;
+
+/**
+ * Before the request is sent, where somebody has to approve it: should its answer get lost, he may approve it all the
+ * same. Doesn't wait for the web service.
+ */
+export async function expectAnswer(
+  profile: CertProfileRecord,
+  request: KeyRequest,
+  userId: string | undefined,
+  contents: unknown,
+): Promise<void> {
+  if (!profile.policy.manualApproval) return;
+  const known = await HksEnrollManager.getInstance()._getAll();
+  const earlier = known.filter(({ certProfileId }) => certProfileId === profile.id).map(({ id }) => id);
+  keepRequest(profile, request, { enrollmentId: toName(request.csr), userId, earlier }, contents);
+}
+
 export function keepRequest(
   profile: CertProfileRecord,
   { token, csr, keyId }: KeyRequest,
-  { enrollmentId, userId }: Pick<SentRequest, 'enrollmentId' | 'userId'>,
+  known: Pick<SentRequest, 'enrollmentId' | 'userId' | 'earlier'>,
   contents: unknown,
 ): void {
+  sent.remove(toName(csr));
   const digest = toDigest(contents);
-  const known = { enrollmentId, userId, profileId: profile.id, tokenHash: token.hash };
-  sent.set(enrollmentId, { ...known, csr, keyId, digest });
+  sent.set(known.enrollmentId, {
+    ...known,
+    profileId: profile.id,
+    tokenHash: token.hash,
+    csr,
+    keyId,
+    digest,
+  });
   sent.save();
 }
 
@@ -56,9 +88,30 @@ export function forgetRequest(enrollmentId: string): void {
   sent.save();
 }
 
+/**
+ * Gives the requests whose answers got lost their ids: each is the one that is new. Looks only once, for the next new one
+ * can be that of another computer.
+ */
+function findUnanswered(enrollments: readonly HksEnrollRecord[]): void {
+  for (const { earlier, enrollmentId: name, cachedDate: _, ...request } of sent.getAll()) {
+    if (!earlier) continue;
+    const added = enrollments.filter(({ id, certProfileId, status }) => {
+      const isOpen = isWaiting(status) || status === EnrollStatus.READY;
+      const isKnown = earlier.includes(id) || sent.get(id) || isRenewal(id);
+      return certProfileId === request.profileId && isOpen && !isKnown;
+    });
+    sent.remove(name);
+    const [{ id } = { id: '' }] = added;
+    if (added.length === 1) sent.set(id, { ...request, enrollmentId: id, isUnheard: true });
+    sent.save();
+  }
+}
+
 /** What has become of a request. */
 type RequestState =
-  /** Somebody has yet to approve it, or its token or the web service says nothing of it. */
+  /** Its token or the web service says nothing of it. */
+  | 'unknown'
+  /** Somebody has yet to approve it. */
   | 'waiting'
   /** Its certificate can be issued. */
   | 'ready'
@@ -80,7 +133,8 @@ function findState(
   const { enrollmentId } = request;
   const status = enrollments.find(({ id }) => id === enrollmentId)?.status;
   const isKeyHere = hasKey(token, profile, request);
-  if (!status || isWaiting(status) || isKeyHere === undefined) return 'waiting';
+  if (!status || isKeyHere === undefined) return 'unknown';
+  if (isWaiting(status)) return 'waiting';
   if (!isKeyHere) return 'without key';
   if (status === EnrollStatus.READY) return 'ready';
   if (certs.some((cert) => cert.enrollmentId === enrollmentId && isMissing(cert))) {
@@ -98,18 +152,23 @@ export async function takeUpRequest(
   profile: CertProfileRecord,
   contents: unknown,
 ): Promise<KeyRequest | undefined> {
-  const left = sent.getAll().filter((each) => each.profileId === profile.id && each.tokenHash === token.hash);
-  if (left.length === 0) return undefined;
+  const getLeft = () =>
+    sent.getAll().filter((each) => each.profileId === profile.id && each.tokenHash === token.hash);
+  if (getLeft().length === 0) return undefined;
   let found: KeyRequest | undefined;
   try {
     const enrollments = await HksEnrollManager.getInstance().getAll(true);
     const certs = await HksCertManager.getInstance().getAll(true, true);
-    for (const each of left) {
+    findUnanswered(enrollments);
+    for (const each of getLeft()) {
       const { enrollmentId: id, csr, keyId } = each;
       const request = toRequest(token, profile, csr, keyId);
       const isSame = each.digest === toDigest(contents);
       switch (findState(each, profile, token, { enrollments, certs })) {
+        case 'unknown':
+          break;
         case 'waiting':
+          if (isSame && each.isUnheard) found = { ...request, answer: { id, status: EnrollStatus.PENDING } };
           break;
         case 'ready':
           if (isSame) found = { ...request, answer: { id, status: EnrollStatus.READY } };
@@ -147,6 +206,7 @@ async function drop({ enrollmentId }: SentRequest, { discard }: KeyRequest): Pro
 
 /** Those that somebody has approved, and whose certificates are still to be issued to their keys. */
 export function findApprovedRequests(records: AllRecords): { matter: Matter; request: KeyRequest }[] {
+  findUnanswered(records.enrollments);
   return sent.getAll().flatMap((each) => {
     const { enrollmentId: id, profileId, userId, tokenHash, csr, keyId } = each;
     const profile = records.profiles.find((known) => known.id === profileId);
