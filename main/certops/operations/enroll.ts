@@ -14,13 +14,14 @@ import { CertRequestInfoGenerator } from '../request-contents/cert-request-info-
 import { type ProfileKeySignAlgo, startResult } from '../types';
 import { findArrived, importIssued } from './arrival';
 import { connect } from './connection';
+import { expectAnswer, forgetRequest, keepRequest } from './kept-requests';
 import { findKeyFaults, getProfileKeySignAlgo } from './key-algorithms';
 import { announceKeychain, generateRequest, type KeyRequest } from './key-request';
 import { order } from './order';
 import { runPostActions } from './post-actions';
 import type { Chosen } from './repeat';
 import { reportIn } from './report-in';
-import { expectAnswer, forgetRequest, keepRequest, takeUpRequest } from './sent-requests';
+import { takeUpRequest } from './sent-requests';
 import { stayLoggedIn } from './stay-logged-in';
 import { isWithoutTerms, TERMS_NOT_ACCEPTED } from './terms';
 

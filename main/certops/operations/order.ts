@@ -10,8 +10,8 @@ import type { HkwWebClient } from '../../server/client/hkw-web-client';
 import { RefusalError } from '../../server/client/refusal-error';
 import { refusedRequests } from '../../server/records/refused-requests';
 import { beginRecovery, endRecovery } from './begun-recoveries';
+import { forgetRequest, toName } from './kept-requests';
 import type { KeyRequest } from './key-request';
-import { forgetRequest, toName } from './sent-requests';
 
 const log = Logger.getLogger('CertOpsBase');
 

@@ -7,11 +7,11 @@ import type { CertManager } from '../cert-manager';
 import type { RepeatChoice } from '../types';
 import { findArrived, importIssued } from './arrival';
 import { connect } from './connection';
+import { forgetRequest } from './kept-requests';
 import { verifyKeySignAlg } from './key-algorithms';
 import { runPostActions } from './post-actions';
 import { repeat } from './repeat';
 import { reportIn } from './report-in';
-import { forgetRequest } from './sent-requests';
 import { stayLoggedIn } from './stay-logged-in';
 
 /**

@@ -1,8 +1,7 @@
-import { createHash } from 'node:crypto';
 import { isWaiting } from '../../../common/cert-ops-result';
-import type { CertProfileRecord, HksEnrollRecord } from '../../../common/cert-profile';
+import type { CertProfileRecord } from '../../../common/cert-profile';
 import { EnrollStatus } from '../../../common/enums';
-import { BaseCache, type Cached } from '../../core/cache';
+import type { Cached } from '../../core/cache';
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
 import { HksCertManager } from '../../server/records/hks-cert-manager';
@@ -10,102 +9,18 @@ import { HksEnrollManager } from '../../server/records/hks-enroll-manager';
 import type { BaseToken } from '../../token/base-token';
 import { TokenManager } from '../../token/token-manager';
 import { comesOnce } from './escrow-request';
+import { findUnanswered, forgetRequest, getSentRequests, type SentRequest, toDigest } from './kept-requests';
 import { type KeyRequest, toRequest } from './key-request';
 import type { Matter } from './offers';
 import type { AllRecords } from './profile-checks';
-import { isRenewal } from './renewal-proofs';
 import { isMissing } from './resume-check';
 
 const log = Logger.getLogger('CertEnrollImpl');
 
-/** A request for a new certificate that hasn't come yet. Its key waits on the token, or comes with it. */
-interface SentRequest {
-  /** Until the web service has answered, a name of the program's own. */
-  enrollmentId: string;
-  profileId: string;
-  userId?: string;
-  tokenHash: string;
-  csr: string;
-  /** Empty where the web service makes the key. */
-  keyId: string;
-  /** Tells what it asks for. */
-  digest: string;
-  /** The ids of the profile's requests from before this one, as long as its own isn't known. */
-  earlier?: string[];
-  /** Its answer got lost, so whoever has asked for it thinks that it has failed. */
-  isUnheard?: boolean;
-}
-
-/** Nobody takes longer to approve one. */
-const LIFETIME_MS = 365 * 86_400_000;
+/** What has become of the requests for new certificates that were sent before, and which of them go on. */
 
 /** Of the web service, which may have stopped answering long before. */
 const LONGEST_WORK_MS = 3_600_000;
-
-const sent = new BaseCache<SentRequest>('sentRequests', LIFETIME_MS);
-
-/** By its text. */
-export const toName = (csr: string): string => `unanswered-${toDigest(csr)}`;
-
-/**
- * Before the request is sent, where somebody has to approve it: should its answer get lost, he may approve it all the
- * same. Doesn't wait for the web service.
- */
-export async function expectAnswer(
-  profile: CertProfileRecord,
-  request: KeyRequest,
-  userId: string | undefined,
-  contents: unknown,
-): Promise<void> {
-  if (!profile.policy.manualApproval) return;
-  const known = await HksEnrollManager.getInstance()._getAll();
-  const earlier = known.filter(({ certProfileId }) => certProfileId === profile.id).map(({ id }) => id);
-  keepRequest(profile, request, { enrollmentId: toName(request.csr), userId, earlier }, contents);
-}
-
-export function keepRequest(
-  profile: CertProfileRecord,
-  { token, csr, keyId }: KeyRequest,
-  known: Pick<SentRequest, 'enrollmentId' | 'userId' | 'earlier'>,
-  contents: unknown,
-): void {
-  sent.remove(toName(csr));
-  const digest = toDigest(contents);
-  sent.set(known.enrollmentId, {
-    ...known,
-    profileId: profile.id,
-    tokenHash: token.hash,
-    csr,
-    keyId,
-    digest,
-  });
-  sent.save();
-}
-
-export function forgetRequest(enrollmentId: string): void {
-  if (!sent.get(enrollmentId)) return;
-  sent.remove(enrollmentId);
-  sent.save();
-}
-
-/**
- * Gives the requests whose answers got lost their ids: each is the one that is new. Looks only once, for the next new one
- * can be that of another computer.
- */
-function findUnanswered(enrollments: readonly HksEnrollRecord[]): void {
-  for (const { earlier, enrollmentId: name, cachedDate: _, ...request } of sent.getAll()) {
-    if (!earlier) continue;
-    const added = enrollments.filter(({ id, certProfileId, status }) => {
-      const isOpen = isWaiting(status) || status === EnrollStatus.READY;
-      const isKnown = earlier.includes(id) || sent.get(id) || isRenewal(id);
-      return certProfileId === request.profileId && isOpen && !isKnown;
-    });
-    sent.remove(name);
-    const [{ id } = { id: '' }] = added;
-    if (added.length === 1) sent.set(id, { ...request, enrollmentId: id, isUnheard: true });
-    sent.save();
-  }
-}
 
 /** What has become of a request. */
 type RequestState =
@@ -153,7 +68,7 @@ export async function takeUpRequest(
   contents: unknown,
 ): Promise<KeyRequest | undefined> {
   const getLeft = () =>
-    sent.getAll().filter((each) => each.profileId === profile.id && each.tokenHash === token.hash);
+    getSentRequests().filter((each) => each.profileId === profile.id && each.tokenHash === token.hash);
   if (getLeft().length === 0) return undefined;
   let found: KeyRequest | undefined;
   try {
@@ -207,7 +122,7 @@ async function drop({ enrollmentId }: SentRequest, { discard }: KeyRequest): Pro
 /** Those that somebody has approved, and whose certificates are still to be issued to their keys. */
 export function findApprovedRequests(records: AllRecords): { matter: Matter; request: KeyRequest }[] {
   findUnanswered(records.enrollments);
-  return sent.getAll().flatMap((each) => {
+  return getSentRequests().flatMap((each) => {
     const { enrollmentId: id, profileId, userId, tokenHash, csr, keyId } = each;
     const profile = records.profiles.find((known) => known.id === profileId);
     const token = TokenManager.getInstance().getTokenByHash(tokenHash);
@@ -223,7 +138,7 @@ export function findApprovedRequests(records: AllRecords): { matter: Matter; req
 export function forgetLostRequests(tokenHash: string, profiles: readonly CertProfileRecord[]): Matter[] {
   const token = TokenManager.getInstance().getTokenByHash(tokenHash);
   const lost: Matter[] = [];
-  for (const request of sent.getAll().filter((each) => each.tokenHash === tokenHash)) {
+  for (const request of getSentRequests().filter((each) => each.tokenHash === tokenHash)) {
     const profile = profiles.find(({ id }) => id === request.profileId);
     if (!profile || (token && hasKey(token, profile, request) !== false)) continue;
     lost.push({ type: 'enroll', profile, userId: request.userId });
@@ -245,6 +160,3 @@ function hasKey(
     return undefined;
   }
 }
-
-const toDigest = (contents: unknown) =>
-  createHash('sha256').update(JSON.stringify(contents)).digest('base64');

@@ -1,0 +1,101 @@
+import { createHash } from 'node:crypto';
+import { isWaiting } from '../../../common/cert-ops-result';
+import type { CertProfileRecord, HksEnrollRecord } from '../../../common/cert-profile';
+import { EnrollStatus } from '../../../common/enums';
+import { BaseCache, type Cached } from '../../core/cache';
+import { HksEnrollManager } from '../../server/records/hks-enroll-manager';
+import type { KeyRequest } from './key-request';
+import { isRenewal } from './renewal-proofs';
+
+/** What the program remembers of its requests for new certificates until these have come. */
+
+/** A request for a new certificate that hasn't come yet. Its key waits on the token, or comes with it. */
+export interface SentRequest {
+  /** Until the web service has answered, a name of the program's own. */
+  enrollmentId: string;
+  profileId: string;
+  userId?: string;
+  tokenHash: string;
+  csr: string;
+  /** Empty where the web service makes the key. */
+  keyId: string;
+  /** Tells what it asks for. */
+  digest: string;
+  /** The ids of the profile's requests from before this one, as long as its own isn't known. */
+  earlier?: string[];
+  /** Its answer got lost, so whoever has asked for it thinks that it has failed. */
+  isUnheard?: boolean;
+}
+
+/** Nobody takes longer to approve one. */
+const LIFETIME_MS = 365 * 86_400_000;
+
+const sent = new BaseCache<SentRequest>('sentRequests', LIFETIME_MS);
+
+export const getSentRequests = (): Cached<SentRequest>[] => sent.getAll();
+
+/** By its text. */
+export const toName = (csr: string): string => `unanswered-${toDigest(csr)}`;
+
+/**
+ * Before the request is sent, where somebody has to approve it: should its answer get lost, he may approve it all the
+ * same. Doesn't wait for the web service.
+ */
+export async function expectAnswer(
+  profile: CertProfileRecord,
+  request: KeyRequest,
+  userId: string | undefined,
+  contents: unknown,
+): Promise<void> {
+  if (!profile.policy.manualApproval) return;
+  const known = await HksEnrollManager.getInstance()._getAll();
+  const earlier = known.filter(({ certProfileId }) => certProfileId === profile.id).map(({ id }) => id);
+  keepRequest(profile, request, { enrollmentId: toName(request.csr), userId, earlier }, contents);
+}
+
+export function keepRequest(
+  profile: CertProfileRecord,
+  { token, csr, keyId }: KeyRequest,
+  known: Pick<SentRequest, 'enrollmentId' | 'userId' | 'earlier'>,
+  contents: unknown,
+): void {
+  sent.remove(toName(csr));
+  const digest = toDigest(contents);
+  sent.set(known.enrollmentId, {
+    ...known,
+    profileId: profile.id,
+    tokenHash: token.hash,
+    csr,
+    keyId,
+    digest,
+  });
+  sent.save();
+}
+
+export function forgetRequest(enrollmentId: string): void {
+  if (!sent.get(enrollmentId)) return;
+  sent.remove(enrollmentId);
+  sent.save();
+}
+
+/**
+ * Gives the requests whose answers got lost their ids: each is the one that is new. Looks only once, for the next new one
+ * can be that of another computer.
+ */
+export function findUnanswered(enrollments: readonly HksEnrollRecord[]): void {
+  for (const { earlier, enrollmentId: name, cachedDate: _, ...request } of sent.getAll()) {
+    if (!earlier) continue;
+    const added = enrollments.filter(({ id, certProfileId, status }) => {
+      const isOpen = isWaiting(status) || status === EnrollStatus.READY;
+      const isKnown = earlier.includes(id) || sent.get(id) || isRenewal(id);
+      return certProfileId === request.profileId && isOpen && !isKnown;
+    });
+    sent.remove(name);
+    const [{ id } = { id: '' }] = added;
+    if (added.length === 1) sent.set(id, { ...request, enrollmentId: id, isUnheard: true });
+    sent.save();
+  }
+}
+
+export const toDigest = (contents: unknown) =>
+  createHash('sha256').update(JSON.stringify(contents)).digest('base64');
