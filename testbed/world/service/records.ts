@@ -97,7 +97,6 @@ export function describeCertificate({ record }: IssuedRecord): HksCertRecord {
   return { ...certificate, status: hasExpired ? CertStatus.EXPIRED : record.status };
 }
 
-/** A renewal shows once it has brought its certificate: until then the old one counts. */
 export function listEnrollments({ state }: World, call: Call, { person }: Caller): HksEnrollRecord[] {
   const profileId = call.query('profileId');
   return state.enrollments
