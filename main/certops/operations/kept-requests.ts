@@ -1,11 +1,9 @@
 import { createHash } from 'node:crypto';
-import { isWaiting } from '../../../common/cert-ops-result';
 import type { CertProfileRecord, HksEnrollRecord } from '../../../common/cert-profile';
-import { EnrollStatus } from '../../../common/enums';
 import { BaseCache, type Cached } from '../../core/cache';
-import { HksEnrollManager } from '../../server/records/hks-enroll-manager';
 import type { KeyRequest } from './key-request';
 import { isRenewal } from './renewal-proofs';
+import { expectRequest, findUnheard, type Unheard } from './unheard-requests';
 
 /** What the program remembers of its requests for new certificates until these have come. */
 
@@ -21,8 +19,8 @@ export interface SentRequest {
   keyId: string;
   /** Tells what it asks for. */
   digest: string;
-  /** The ids of the profile's requests from before this one, as long as its own isn't known. */
-  earlier?: string[];
+  /** As long as its own id isn't known. */
+  earlier?: Unheard['earlier'];
   /** Its answer got lost, so whoever has asked for it thinks that it has failed. */
   isUnheard?: boolean;
 }
@@ -48,8 +46,7 @@ export async function expectAnswer(
   contents: unknown,
 ): Promise<void> {
   if (!profile.policy.manualApproval) return;
-  const known = await HksEnrollManager.getInstance()._getAll();
-  const earlier = known.filter(({ certProfileId }) => certProfileId === profile.id).map(({ id }) => id);
+  const { earlier } = await expectRequest(profile.id);
   keepRequest(profile, request, { enrollmentId: toName(request.csr), userId, earlier }, contents);
 }
 
@@ -78,21 +75,14 @@ export function forgetRequest(enrollmentId: string): void {
   sent.save();
 }
 
-/**
- * Gives the requests whose answers got lost their ids: each is the one that is new. Looks only once, for the next new one
- * can be that of another computer.
- */
+/** Gives the requests whose answers got lost their ids. Looks only once: the next new one can be that of another computer. */
 export function findUnanswered(enrollments: readonly HksEnrollRecord[]): void {
   for (const { earlier, enrollmentId: name, cachedDate: _, ...request } of sent.getAll()) {
     if (!earlier) continue;
-    const added = enrollments.filter(({ id, certProfileId, status }) => {
-      const isOpen = isWaiting(status) || status === EnrollStatus.READY;
-      const isKnown = earlier.includes(id) || sent.get(id) || isRenewal(id);
-      return certProfileId === request.profileId && isOpen && !isKnown;
-    });
+    const isKnown = (id: string) => sent.get(id) !== null || isRenewal(id);
+    const found = findUnheard({ profileId: request.profileId, earlier }, enrollments, isKnown);
     sent.remove(name);
-    const [{ id } = { id: '' }] = added;
-    if (added.length === 1) sent.set(id, { ...request, enrollmentId: id, isUnheard: true });
+    if (found) sent.set(found.id, { ...request, enrollmentId: found.id, isUnheard: true });
     sent.save();
   }
 }

@@ -26,6 +26,7 @@ import { repeat } from './repeat';
 import { reportIn } from './report-in';
 import { stayLoggedIn } from './stay-logged-in';
 import { isWithoutTerms, TERMS_NOT_ACCEPTED } from './terms';
+import { expectRequest } from './unheard-requests';
 
 /**
  * Gets a new certificate with a new key in place of one that nears its end. The old one and its key stay on their
@@ -68,6 +69,13 @@ export function renew(registry: CertManager, choice: RepeatChoice): Promise<Cert
           client,
           request: async (pem) => {
             if (request.answer) return request.answer;
+            if (profile.policy.manualApproval) {
+              keepProof(hksCertId, token, proof, {
+                csr,
+                keyId,
+                enrollmentId: await expectRequest(profileId),
+              });
+            }
             const answer = await client.cert.enrollForRenewal({ certId: hksCertId, csr: pem, tncAccepted });
             // Whatever keeps its certificate away, the next try goes on with it.
             if (answer) keepProof(hksCertId, token, proof, { csr, keyId, enrollmentId: answer.id });

@@ -4,13 +4,15 @@ import type { RenewRequest } from '../../../common/web-service';
 import { BaseCache } from '../../core/cache';
 import type { BaseToken } from '../../token/base-token';
 import { TokenManager } from '../../token/token-manager';
+import { findUnheard, type Unheard } from './unheard-requests';
 
 /** Shows the web service that the old certificate's key is here. */
 export type RenewalProof = Omit<RenewRequest, 'enrollmentId'>;
 
 /** A request for the new certificate that somebody has to approve. */
 export interface SentRequest {
-  enrollmentId: string;
+  /** Until the web service has answered, how to find it. */
+  enrollmentId: string | Unheard;
   csr: string;
   /** CKA_ID of the new key, in hex. */
   keyId: string;
@@ -41,10 +43,15 @@ export function getProof(hksCertId: string): RenewalProof | undefined {
 export function findSent(
   hksCertId: string,
   enrollments: readonly HksEnrollRecord[],
-): (SentRequest & { status: EnrollStatus }) | undefined {
+): (SentRequest & { enrollmentId: string; status: EnrollStatus }) | undefined {
   const sent = proofs.get(hksCertId)?.sent;
-  const enrollment = enrollments.find(({ id }) => id === sent?.enrollmentId);
-  return sent && enrollment && { ...sent, status: enrollment.status };
+  if (!sent) return undefined;
+  const { enrollmentId } = sent;
+  const enrollment =
+    typeof enrollmentId === 'object'
+      ? findUnheard(enrollmentId, enrollments, isRenewal)
+      : enrollments.find(({ id }) => id === enrollmentId);
+  return enrollment && { ...sent, enrollmentId: enrollment.id, status: enrollment.status };
 }
 
 export const isRenewal = (enrollmentId: string): boolean =>
