@@ -3,7 +3,7 @@ import type { CertProfileRecord, HksEnrollRecord } from '../../../common/cert-pr
 import { BaseCache, type Cached } from '../../core/cache';
 import type { KeyRequest } from './key-request';
 import { isRenewal } from './renewal-proofs';
-import { expectRequest, findUnheard, type Unheard } from './unheard-requests';
+import { findUnheard, listEarlier, type Unheard } from './unheard-requests';
 
 /** What the program remembers of its requests for new certificates until these have come. */
 
@@ -46,7 +46,7 @@ export async function expectAnswer(
   contents: unknown,
 ): Promise<void> {
   if (!profile.policy.manualApproval) return;
-  const { earlier } = await expectRequest(profile.id);
+  const { earlier } = await listEarlier(profile.id);
   keepRequest(profile, request, { enrollmentId: toName(request.csr), userId, earlier }, contents);
 }
 
@@ -57,15 +57,8 @@ export function keepRequest(
   contents: unknown,
 ): void {
   sent.remove(toName(csr));
-  const digest = toDigest(contents);
-  sent.set(known.enrollmentId, {
-    ...known,
-    profileId: profile.id,
-    tokenHash: token.hash,
-    csr,
-    keyId,
-    digest,
-  });
+  const request = { ...known, profileId: profile.id, tokenHash: token.hash, csr, keyId };
+  sent.set(known.enrollmentId, { ...request, digest: toDigest(contents) });
   sent.save();
 }
 

@@ -99,7 +99,7 @@ async function findOutcome(
 ): Promise<Outcome> {
   if (!enrollmentId) {
     if (isRefusal(error, GATEWAY_FAILURE)) return { name: 'lost' };
-    // Nobody here can ask for its certificate without its id, but somebody may approve it.
+    // If it has arrived, somebody may approve it, and the checks find it by then. Any other is sent anew.
     return { name: manualApproval ? 'unknown' : 'lost' };
   }
   const record = await findRecord(client, enrollmentId);

@@ -16,7 +16,7 @@ export interface Unheard {
 }
 
 /** To be asked before the request is sent. Doesn't wait for the web service. */
-export async function expectRequest(profileId: string): Promise<Unheard> {
+export async function listEarlier(profileId: string): Promise<Unheard> {
   const known = await HksEnrollManager.getInstance()._getAll();
   const earlier = known.filter(({ certProfileId }) => certProfileId === profileId).map(({ id }) => id);
   return { profileId, earlier };
