@@ -340,6 +340,23 @@ describe('A certificate on a token that can be pulled out', () => {
     },
   );
 
+  it('is renewed once its token is there, also when somebody approved that only after its end', async () => {
+    let card = await plugCard();
+    await enroll(HARDWARE, card.id);
+    enterWindow();
+    await withPolicy(HARDWARE, { autoEnroll: true, manualApproval: true }, async () => {
+      await check();
+      pullCard(card);
+      world.state.certificates[0]!.record.notAfter = new Date(Date.now() - 1).toISOString();
+      await decide(world, world.state.enrollments[1]!.id, 'ISSUED');
+      await check();
+      card = await plugCard();
+      await CertMgmtService.getInstance().autoRenewPending();
+      expect([lastNotice(), await waiting()]).toEqual([SUCCESS, []]);
+    });
+    pullCard(card);
+  });
+
   it('stays on its token where the profile allows others too', async () => {
     const second = makeDevice('second', ['Second']);
     second.plug('Second');
