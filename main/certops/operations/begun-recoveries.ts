@@ -1,4 +1,5 @@
-import type { CertProfileRecord } from '../../../common/cert-profile';
+import type { CertProfileRecord, HksEnrollRecord } from '../../../common/cert-profile';
+import { EnrollStatus } from '../../../common/enums';
 import { BaseCache } from '../../core/cache';
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
@@ -11,8 +12,8 @@ import type { Records } from './profile-checks';
 
 const log = Logger.getLogger('CertRecoverImpl');
 
-/** For tokens that are away meanwhile. */
-const LIFETIME_MS = 30 * 86_400_000;
+/** Somebody may have to approve the request first, or the token is away meanwhile. */
+const LIFETIME_MS = 365 * 86_400_000;
 
 /**
  * Certificates on their way with the keys that the web service keeps, by the id of its record or of the enrollment. What
@@ -31,6 +32,13 @@ export function endRecovery(...ids: string[]): void {
   if (known.length === 0 || program.isEnding) return;
   for (const id of known) begun.remove(id);
   begun.save();
+}
+
+const ENDED: readonly string[] = [EnrollStatus.REJECTED, EnrollStatus.EXPIRED, EnrollStatus.DELETED];
+
+/** What is left here costs calls to the web service whenever a card is plugged in. */
+export function forgetRefused(enrollments: readonly HksEnrollRecord[]): void {
+  endRecovery(...enrollments.filter(({ status }) => ENDED.includes(status)).map(({ id }) => id));
 }
 
 export const hasBegun = (): boolean => begun.size() > 0;

@@ -3,6 +3,7 @@ import type { CertProfileRecord } from '../../../common/cert-profile';
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
 import { t } from '../../locales';
+import { forgetRefused } from './begun-recoveries';
 import { CertOpsBase } from './cert-ops-base';
 import { CertRecoverImpl } from './cert-recover-impl';
 import { CertResumeImpl } from './cert-resume-impl';
@@ -20,6 +21,7 @@ export class CertEnrollImpl extends CertOpsBase {
   check(): Promise<void> {
     return checkProfiles(this.certMngr, {
       fetchMissing: async (records) => {
+        forgetRefused(records.enrollments);
         const resumed = await new CertResumeImpl(this.certMngr).resumeMissing(records);
         await this.finishApproved(records);
         const recovered = await new CertRecoverImpl(this.certMngr).finishRecoveries(records, resumed);

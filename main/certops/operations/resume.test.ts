@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { EnrollStatus, KeyStoreIds, PolicyKSType } from '../../../common/enums';
 import { Notice } from '../../../common/notice';
 import { CKR } from '../../../platform/cryptoki/constants';
@@ -275,10 +275,12 @@ describe('A certificate whose key the web service keeps comes with the next chec
     expect(arrivals()).toEqual([true, true]);
   });
 
-  it('when somebody has approved it', async () => {
+  it('when somebody has approved it, however late', async () => {
     await withPolicy(MAIL, { manualApproval: true }, async () => {
       const { enrollmentId } = await enroll(MAIL);
       await check();
+      vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 300 * 86_400_000 });
+      onTestFinished(() => void vi.useRealTimers());
       await decide(world, enrollmentId, 'ISSUED');
       expect(arrivals()).toEqual([false]);
       await check();
@@ -306,6 +308,17 @@ describe('A certificate whose key the web service keeps comes with the next chec
       expect(arrivals()).toEqual([true]);
     },
   );
+
+  it('and is not asked after any more once its request was rejected', async () => {
+    await withPolicy(MAIL, { manualApproval: true }, async () => {
+      const { enrollmentId } = await enroll(MAIL);
+      await decide(world, enrollmentId, 'REJECTED');
+      await check();
+      const { length } = world.calls;
+      await service.autoRenewPending();
+      expect(world.calls.slice(length)).toEqual([]);
+    });
+  });
 
   it('only where the profile allows it: no notice promises it elsewhere', async () => {
     const policy = { manualApproval: true, autoEnroll: true, hkwRecover: undefined };
