@@ -41,8 +41,9 @@ export abstract class CertOpsBase {
   /** Throws when the user has seen to it meanwhile, or has to, and what `run` throws. */
   protected runAutomatically(matter: Matter, run: AutoRun): Promise<CertOpsResult> {
     const { profile, existingCert } = matter;
-    const { token, hasKey, replaced } = run;
-    return takeAutomaticTurn(getUniqueId(matter), async () => {
+    const { token, isIssued = false, hasKey, replaced } = run;
+    const turn = { uniqueId: getUniqueId(matter), tokenId: token.id, isIssued };
+    return takeAutomaticTurn(turn, async () => {
       const place = hasKey ? undefined : KeyPlace.find(token, profile);
       if (place && !(await place.isFree(existingCert?.id ?? profile.id, replaced))) {
         postOffer(matter);

@@ -1,4 +1,4 @@
-import { beforeEach, expect, it, vi } from 'vitest';
+import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { KeyStoreIds, PolicyKSType, UserType } from '../../../common/enums';
 import { createCryptoki } from '../../../companions/hvswkeystore';
 import { useDesktop } from '../../../platform/desktop';
@@ -134,10 +134,11 @@ it('an announcement that nobody reads keeps no other certificate from coming', a
   expect(titles('Email encryption')).toEqual(['notice.title.auto-enroll-success']);
 });
 
-it.each([
-  { name: 'a new certificate', prepare: async () => {} },
+describe.each([
+  { name: 'a new certificate', count: 2, prepare: async () => {} },
   {
     name: 'one that was issued before',
+    count: 1,
     async prepare() {
       await card.login(UserType.USER, PIN);
       world.overrides = LOST_ANSWER;
@@ -146,15 +147,42 @@ it.each([
       await card.logout(UserType.USER);
     },
   },
-])('offers what the user enrolls by hand while a PIN window waits for $name', async ({ prepare }) => {
-  await withPolicy('Sign-in', onCard, async () => {
+])('while a PIN window waits for $name', ({ prepare, count }) => {
+  async function check(): Promise<{ window: RecordingWindow; ended: Promise<unknown> }> {
     await prepare();
-    const check = runFor({ kind: 'schedule' }, () => CertMgmtService.getInstance().enrollCheck());
-    await vi.waitFor(() => expect(desktop.openWindows).toHaveLength(1), { timeout: 30_000 });
-    expect(noticesAbout('Email encryption')).toHaveLength(1);
-    desktop.openWindows[0]!.close();
-    await check;
-  });
+    const ended = runFor({ kind: 'schedule' }, () => CertMgmtService.getInstance().enrollCheck());
+    const window = await vi.waitFor(() => {
+      expect(desktop.openWindows).toHaveLength(1);
+      return desktop.openWindows[0]!;
+    }, 30_000);
+    return { window, ended };
+  }
+
+  it('the check offers what the user enrolls by hand', () =>
+    withPolicy('Sign-in', onCard, async () => {
+      const { window, ended } = await check();
+      expect(noticesAbout('Email encryption')).toHaveLength(1);
+      window.close();
+      await ended;
+    }));
+
+  it.each([
+    { name: 'asks for the same', typed: [], expected: 1 },
+    { name: 'types what the program could not know', typed: [['note', 'new']] as const, expected: count },
+  ])('the user who $name has $expected in the end', ({ typed, expected }) =>
+    withPolicy('Sign-in', onCard, async () => {
+      const { window, ended } = await check();
+      const parameter = { profileId: profileNamed('Sign-in').id, tokenId: card.id, nvp: new Map(typed) };
+      const asked = CertMgmtService.getInstance().enroll({ operation: 'enroll', ...parameter });
+      const answer = { type: 'Pin', pin: PIN };
+      desktop.receive('pin', { from: 'PinPad', event: 'authentication', parameter: answer }, window);
+      const { success, result } = await asked;
+      await ended;
+      const certificates = world.state.certificates.map(({ record }) => record.thumbprintSha256);
+      expect([success, certificates.length]).toEqual([true, expected]);
+      expect(certificates.at(-1)).toBe(result?.cert?.thumbprintSha256);
+    }),
+  );
 });
 
 it('a locked PIN brings up no window, but a notice that leads to what helps', async () => {

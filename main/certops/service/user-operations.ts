@@ -10,7 +10,7 @@ import { HksCertManager } from '../../server/records/hks-cert-manager';
 import type { CertManager } from '../cert-manager';
 import { certOpsHooks } from '../certops-hooks';
 import { OPERATION_TEXTS } from '../operation-texts';
-import { settle, takeTurn } from '../operations/turns';
+import { type AutomaticRun, settle, takeTurn } from '../operations/turns';
 import type { OperationType } from '../types';
 
 const log = Logger.getLogger('CertMgmtService');
@@ -124,10 +124,14 @@ async function run(
       uniqueActionId(action, hksCertId),
     );
   }
-  const result = await takeTurn(async () => {
+  // An automatic request holds nothing that he has typed. One that was sent before may be his own.
+  const isWanted = ({ uniqueId, tokenId: target, isIssued }: AutomaticRun) =>
+    settled.includes(uniqueId) && target === tokenId && (isIssued || !nvp?.size);
+  const result = await takeTurn(async (before) => {
+    if (before?.result && isWanted(before) && hasBrought(before.result)) return { ...before.result, type };
     const ended = await begin();
     // Still in its turn: whoever is next looks whether he is still needed.
-    if (ended.success || isWaitingForApproval(ended)) {
+    if (hasBrought(ended)) {
       for (const uniqueId of settled) {
         settle(uniqueId);
         notices.removeUnique(uniqueId);
@@ -137,3 +141,6 @@ async function run(
   });
   return { success: result.success, error: result.error, result };
 }
+
+/** The certificate, or the word that somebody has to approve it first. */
+const hasBrought = (result: CertOpsResult) => result.success || isWaitingForApproval(result);
