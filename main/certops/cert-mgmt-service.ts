@@ -19,6 +19,7 @@ import { TokenManager } from '../token/token-manager';
 import { CertManager } from './cert-manager';
 import { certOpsHooks } from './certops-hooks';
 import { findAuthorities } from './find-authorities';
+import { FAILED_CHECK_ID } from './operations/recover-check';
 import { beginCheck } from './operations/turns';
 import { PeriodicCheck } from './service/periodic-check';
 import * as profiles from './service/profiles';
@@ -202,7 +203,10 @@ export class CertMgmtService extends Service {
     }
   }
 
-  /** Brings back the certificates that the user had on another computer. Never throws. */
+  /**
+   * Brings back the certificates that the user had on another computer. Never throws: the next check of another kind
+   * repeats one that has failed.
+   */
   async recoverCheck(): Promise<void> {
     try {
       await this.checkAlone(() => this.registry.recoverCheck());
@@ -213,6 +217,7 @@ export class CertMgmtService extends Service {
         titleId: 'notice.title.recover-check-failure',
         messageId: 'error.caught-error',
         messageParm: { error: Misc.getErrMsg(error) },
+        uniqueId: FAILED_CHECK_ID,
       });
       notices.post(notice);
     }

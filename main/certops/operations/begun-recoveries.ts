@@ -41,6 +41,20 @@ export function forgetRefused(enrollments: readonly HksEnrollRecord[]): void {
   endRecovery(...enrollments.filter(({ status }) => ENDED.includes(status)).map(({ id }) => id));
 }
 
+/** Stands for the check that looks for all of them. The web service's ids look otherwise. */
+const CHECK = 'check';
+
+/** Until it has succeeded, others repeat it: nobody else would ever look for these certificates. */
+export function beginRecoverCheck(): void {
+  begun.set(CHECK, { tokenHash: '' });
+  begun.save();
+}
+
+export const endRecoverCheck = (): void => endRecovery(CHECK);
+
+/** When the check began that is still to succeed, if there is one. */
+export const getOpenCheckDate = (): Date | undefined => begun.get(CHECK)?.cachedDate;
+
 export const hasBegun = (): boolean => begun.size() > 0;
 
 const find = ({ id, enrollmentId }: HksCert) => begun.get(id) ?? begun.get(enrollmentId);
@@ -59,21 +73,25 @@ export async function finishRecoveries(
   const seenTo: string[] = [];
   for (const cert of certs.filter(isBegun)) {
     const profile = profiles.find(({ id }) => id === cert.certProfileId);
-    if (profile && isMissing(cert) && !resumed.has(cert.id)) {
-      const token = TokenManager.getInstance().getTokenByHash(find(cert)?.tokenHash ?? '');
-      if (!token) continue;
-      seenTo.push(cert.id);
-      try {
-        await autoRecover(profile, cert, token);
-      } catch (error) {
-        log.error(`finishRecoveries():${profile.name}: ${Misc.getErrMsg(error)}`);
-      }
+    if (!profile || !isMissing(cert) || resumed.has(cert.id)) {
+      endRecovery(cert.id, cert.enrollmentId);
+      continue;
     }
-    endRecovery(cert.id, cert.enrollmentId);
+    const token = TokenManager.getInstance().getTokenByHash(find(cert)?.tokenHash ?? '');
+    if (!token) continue;
+    seenTo.push(cert.id);
+    try {
+      await autoRecover(profile, cert, token);
+      // Where the web service has said nothing, it goes on under the id of the record.
+      endRecovery(cert.enrollmentId);
+    } catch (error) {
+      log.error(`finishRecoveries():${profile.name}: ${Misc.getErrMsg(error)}`);
+      endRecovery(cert.id, cert.enrollmentId);
+    }
   }
   return seenTo;
 }
 
 /** A YubiKey gets the certificate before its key. */
-const isMissing = ({ hkwCert, thumbprintSha256 }: HksCert) =>
-  !hkwCert?.publicKeyId && !deletedCerts.has(thumbprintSha256);
+const isMissing = (cert: HksCert) =>
+  !cert.hkwCert?.publicKeyId && !deletedCerts.has(cert.thumbprintSha256, find(cert)?.cachedDate);

@@ -3,7 +3,6 @@ import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
 import type { HksCert } from '../../server/records/hks-cert-manager';
 import type { BaseToken } from '../../token/base-token';
-import type { CertManager } from '../cert-manager';
 import { beginRecovery, endRecovery } from './begun-recoveries';
 import {
   checkTokenStatus,
@@ -14,9 +13,12 @@ import {
   isTPMKeystore,
 } from './key-stores';
 import { isTooNew, type Matter, postAttention, postOffer, postTooNew } from './offers';
-import { checkEach, readRecords } from './profile-checks';
+import { checkEach, type Records } from './profile-checks';
 
 const log = Logger.getLogger('CertRecoverImpl');
+
+/** `uniqueId` of the notice that the check has failed. */
+export const FAILED_CHECK_ID = 'RecoverCheck';
 
 /** Recovers one certificate. The profile's scripts run for the latest alone. */
 type AutoRecover = (
@@ -27,8 +29,7 @@ type AutoRecover = (
 ) => Promise<void>;
 
 /** Brings back the certificates that the user had elsewhere, or offers it where the profile leaves it to the user. */
-export async function checkRecoveries(registry: CertManager, autoRecover: AutoRecover): Promise<void> {
-  const { profiles, certs } = await readRecords(registry);
+export async function checkRecoveries({ profiles, certs }: Records, autoRecover: AutoRecover): Promise<void> {
   await checkEach('recover', profiles, (profile) => check(profile, certs, autoRecover));
 }
 
@@ -53,17 +54,16 @@ async function check(
   if (isTooNew(profile)) return tell(postTooNew);
 
   const token = getTargetToken(keyStoreIds);
-  const ids = lost.map(({ id }) => id);
-  beginRecovery(token, ...ids);
+  beginRecovery(token, ...lost.map(({ id }) => id));
   const latest = getLatestValidCertificate(lost);
   for (const cert of lost) {
     try {
       await autoRecover(profile, cert, token, cert === latest);
     } catch (error) {
       log.error(`check():${profile.name}: ${Misc.getErrMsg(error)}`);
+      endRecovery(cert.id);
     }
   }
-  endRecovery(...ids);
 }
 
 export function getLatestValidCertificate(certs: readonly HksCert[]): HksCert | undefined {

@@ -2,6 +2,7 @@ import type { CertOpsResult } from '../../../common/cert-ops-result';
 import type { CertProfileRecord } from '../../../common/cert-profile';
 import { t } from '../../locales';
 import { Certificate } from '../../pki/certificate';
+import { RefusalError } from '../../server/client/refusal-error';
 import { HksCertManager } from '../../server/records/hks-cert-manager';
 import { UserInfoManager } from '../../server/records/user-info-manager';
 import type { BaseToken } from '../../token/base-token';
@@ -16,19 +17,24 @@ import { reportIn } from './report-in';
 import { stayLoggedIn } from './stay-logged-in';
 
 /**
- * Brings back a certificate with the key that the web service keeps. Should the program end meanwhile, the next check
- * goes on. Throws when there is no such token.
+ * Brings back a certificate with the key that the web service keeps. Should the program end meanwhile, or the web service
+ * not answer, the next check goes on. Throws when there is no such token.
  */
 export function recover(registry: CertManager, choice: RepeatChoice): Promise<CertOpsResult> {
   const { profileId, hksCertId } = choice;
   return repeat('recover', choice, async ({ token, profile, result }) => {
     beginRecovery(token, hksCertId);
+    let isAnswered = false;
     await reportIn(result, async () => {
       const client = await connect(profileId);
+      isAnswered = true;
       await UserInfoManager.getInstance().getByAccountId(profile.accountId ?? '');
       await assertRecoverable(token, profile, hksCertId);
       const issued = await stayLoggedIn(token, async () => {
-        const recovered = await client.cert.recover({ certId: hksCertId });
+        const recovered = await client.cert.recover({ certId: hksCertId }).catch((error) => {
+          isAnswered = error instanceof RefusalError && !GATEWAY_FAILURE.test(error.status);
+          throw error;
+        });
         if (!recovered) throw new Error('Error during key recovery');
         result.certType = recovered.certType;
         result.certBody = recovered.cert;
@@ -38,10 +44,13 @@ export function recover(registry: CertManager, choice: RepeatChoice): Promise<Ce
       await findArrived(registry, token, result, issued.thumbprintSha256);
       result.success = true;
     });
-    endRecovery(hksCertId);
+    if (isAnswered) endRecovery(hksCertId);
     return result;
   });
 }
+
+/** Whoever stands before the web service has given up waiting. */
+const GATEWAY_FAILURE = /^50[234]$/;
 
 async function assertRecoverable(
   token: BaseToken,

@@ -2,6 +2,7 @@ import { constants, publicEncrypt, X509Certificate } from 'node:crypto';
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { CertStatus } from '../../../common/enums';
 import { decide, setCertificateStatus } from '../../../testbed/world/control';
+import type { Override } from '../../../testbed/world/world';
 import { t } from '../../locales';
 import { Certificate } from '../../pki/certificate';
 import { deletedCerts } from '../../server/records/deleted-certs';
@@ -111,6 +112,40 @@ describe('A key that the web service keeps', () => {
       await enrollCheck();
       expect(holdings().has(thumbprint)).toBe(false);
     });
+  });
+
+  it.each<{ name: string; failure: Override; left: string }>([
+    {
+      name: 'the web service fails',
+      failure: { path: '/api/v1', status: 500 },
+      left: 'notice.title.recover-check-failure',
+    },
+    {
+      name: 'the answer with it gets lost',
+      failure: { path: '/api/v1/cert/recovery', isCut: true },
+      left: 'action.title.auto-recover-failure',
+    },
+  ])('comes back with a later check when $name, but for what the user has deleted since', async (row) => {
+    await logIn();
+    const { certId } = await enroll(MAIL);
+    const { thumbprintSha256 } = world.state.certificates[0]!.record;
+    await token.deleteCert(certId);
+    setCertificateStatus(world, world.state.certificates[0]!.record.id, CertStatus.REVOKED);
+    const deleted = await enroll(MAIL);
+    await withPolicy(MAIL, AUTOMATIC, async () => {
+      world.overrides = [row.failure];
+      await check();
+      expect(posted.map(({ titleId }) => titleId)).toEqual([row.left]);
+      world.overrides = [];
+      const service = CertMgmtService.getInstance();
+      expect(await service.delete(deleted.certId)).toMatchObject({ success: true });
+      await service.enrollCheck();
+      await service.enrollCheck();
+    });
+    const here = [thumbprintSha256, deleted.cert!.thumbprintSha256].map((each) => holdings().has(each));
+    expect(here).toEqual([true, false]);
+    const left = new Map(posted.map(({ uniqueId, titleId }) => [uniqueId, titleId]));
+    expect([...left.values()]).not.toContain(row.left);
   });
 
   it('comes back for each certificate, and the scripts run for the one that is still in use', async () => {

@@ -7,7 +7,11 @@ const cache = new BaseCache('deletedCerts');
  * would bring the certificate back.
  */
 export const deletedCerts = {
-  has: (thumbprintSha256: string): boolean => cache.get(thumbprintSha256) !== null,
+  /** Whether it was deleted, and not before `since`. */
+  has(thumbprintSha256: string, since = new Date(0)): boolean {
+    const deleted = cache.get(thumbprintSha256);
+    return deleted !== null && deleted.cachedDate >= since;
+  },
 
   add(thumbprintSha256: string): void {
     cache.set(thumbprintSha256, {});
