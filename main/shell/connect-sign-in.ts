@@ -1,10 +1,10 @@
-import { RetryJobAction } from '../automation/actions/retry-job-action';
 import { CertMgmtService } from '../certops/cert-mgmt-service';
 import { runFor } from '../core/caller';
 import { connectSignInHooks } from '../server/sign-in/sign-in-hooks';
 import { AppContext } from './app-context';
 import { IPCClient } from './ipc-client';
 import { askUser } from './question-dialog';
+import { runEnrollCheck } from './run-enroll-check';
 
 /** Gives sign-ins the dashboard, and what follows them. */
 export function connectSignIn(): void {
@@ -23,10 +23,7 @@ export function connectSignIn(): void {
         try {
           await CertMgmtService.getInstance().enrollCheck();
         } catch {
-          // The job tries again until it succeeds.
-          const retry = new RetryJobAction();
-          retry.actionParm = { jobName: 'EnrollCheck' };
-          await retry.execute();
+          await runEnrollCheck();
         }
       }),
   });

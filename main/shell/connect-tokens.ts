@@ -12,6 +12,7 @@ import { TokenManager } from '../token/token-manager';
 import { AppContext } from './app-context';
 import { IPCClient } from './ipc-client';
 import { PINDialog } from './pin-dialog';
+import { runEnrollCheck } from './run-enroll-check';
 
 /** Gives the token layers what stands above them. Comes before the token manager starts. */
 export function connectTokens(): void {
@@ -31,7 +32,9 @@ export function connectTokens(): void {
     getIssuedCerts: () => HksCertManager.getInstance().getAll(false, false, false),
     getProfiles: () => ProfileManager.getInstance().getAll(false, false),
     cleanUpOnDelete,
-    offerLost: (...lost) => offerLost(CertManager.getInstance(), ...lost),
+    offerLost: async (...lost) => {
+      if (await offerLost(CertManager.getInstance(), ...lost)) await runEnrollCheck();
+    },
   });
   AppContext.getInstance().windowsToClose.push(() => {
     for (const window of PINDialog.windows) window.close();

@@ -26,8 +26,15 @@ export interface TokenHooks {
   getProfiles(): Promise<{ id: string; instructions?: unknown[] }[]>;
   /** Withdraws the notices about a certificate that was deleted. */
   cleanUpOnDelete(thumbprintSha256: string, spkiHash: string, tokenId: string): Promise<void>;
-  /** A reset or a restored backup has taken the place of the keys of a token, which held these. */
-  offerLost(certificates: readonly Certificate[], tokenHash: string): Promise<void>;
+  /**
+   * A reset or a restored backup has taken the place of the keys of a token, which held these certificates. `token` is what
+   * it is now, if it is still there.
+   */
+  offerLost(
+    certificates: readonly Certificate[],
+    tokenHash: string,
+    token: BaseToken | undefined,
+  ): Promise<void>;
   /** Passes a message of the token manager to every open window. */
   sendToWindows(message: TokenMessage): Promise<void>;
   isDashboardOpen(): boolean;

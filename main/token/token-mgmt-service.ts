@@ -102,7 +102,10 @@ export class TokenMgmtService extends Service {
     const result = await work();
     // A failure that leaves no token says nothing of its certificates.
     if (result.success || result.tokenId) {
-      tokenHooks.offerLost(held, hash).catch((error) => log.error(`replaceKeys():${Misc.getErrMsg(error)}`));
+      const present = this.manager.tokens.get(result.tokenId || tokenId);
+      tokenHooks
+        .offerLost(held, hash, present)
+        .catch((error) => log.error(`replaceKeys():${Misc.getErrMsg(error)}`));
     }
     return result;
   }

@@ -100,6 +100,33 @@ describe('The store', () => {
     }
   });
 
+  it('offers a certificate in place of a lost one while another card still has its own', async () => {
+    const make = (id: string) => ({
+      id,
+      thumbprintSha256: id,
+      certProfileId: 'p',
+      status: CertStatus.VALID,
+    });
+    const records = ['lost', 'on another card'].map(make) as HksCert[];
+    vi.spyOn(HksCertManager.getInstance(), 'getAll').mockResolvedValue(records);
+    const here = new Set(['on another card']);
+    const certificate = Object.assign(new Certificate(), { publicKeyId: 'public' });
+    connectCertificateRegistry({
+      getCertByThumbPrintSha256: (thumbprint) => (here.has(thumbprint) ? certificate : undefined),
+    });
+    for (const back of ['lost', 'new']) {
+      const actionParm = { profileId: 'p', otherCertIds: ['on another card'] };
+      await store.notify(action({ id: back, uniqueId: 'EnrollCertAction-p', actionParm }));
+      await store.periodic();
+      expect(await ids()).toEqual([back]);
+      if (back === 'new') records.push(make('new') as HksCert);
+      here.add(back);
+      await store.periodic();
+      expect(await ids()).toEqual([]);
+      here.delete(back);
+    }
+  });
+
   it('offers nothing for a profile that is no longer his', async () => {
     const getProfiles = vi.spyOn(ProfileManager.getInstance(), 'getAll');
     vi.spyOn(HksCertManager.getInstance(), 'getAll').mockResolvedValue([]);

@@ -26,7 +26,15 @@ export async function findSettled(stored: readonly StoredNotice[]): Promise<Stor
     // Without any, they haven't been read.
     if (profileId && profiles.length > 0 && !profiles.some((each) => each.id === profileId)) return true;
     if (name === ActionType.EnrollCertAction) {
-      return records.some((record) => record.certProfileId === id && isInUse(record) && isOnToken(record));
+      // It may be offered in place of a lost one, while another card still has its own.
+      const others = actionParm?.['otherCertIds'];
+      return records.some(
+        (record) =>
+          record.certProfileId === id &&
+          isInUse(record) &&
+          isOnToken(record) &&
+          !(Array.isArray(others) && others.includes(record.id)),
+      );
     }
     const record = records.find((each) => each.id === id);
     if (!record) return false;

@@ -22,6 +22,10 @@ export class CertResumeImpl extends CertOpsBase {
     token: BaseToken,
   ): Promise<void> {
     const matter = { type: 'enroll', profile, userId: issued.userId } as const;
+    const isHere = () =>
+      this.certMngr
+        .getCertsByTokenHash(token.hash)
+        .some(({ thumbprintSha256 }) => thumbprintSha256 === issued.thumbprintSha256);
     const result = await this.runAutomatically(matter, {
       token,
       isIssued: true,
@@ -30,15 +34,14 @@ export class CertResumeImpl extends CertOpsBase {
       run: async () => {
         // Asked of the token itself, which may have failed to answer before: no certificate is to come twice.
         await this.certMngr.loadByTokenHash(token.hash);
-        if (this.certMngr.getCertByThumbPrintSha256(issued.thumbprintSha256)) {
+        if (isHere()) {
           throw new Error('The certificate is here already');
         }
         return resume(this.certMngr, { tokenId: token.id, profileId: profile.id, hksCertId: issued.id });
       },
     });
-    const isHere = this.certMngr.getCertByThumbPrintSha256(issued.thumbprintSha256) !== undefined;
     // Only the web service hasn't heard of it.
-    if (isHere && !result.success) notices.removeUnique(getUniqueId(matter));
+    if (isHere() && !result.success) notices.removeUnique(getUniqueId(matter));
     else this.postNotifyAction(matter, result);
   }
 }

@@ -29,6 +29,8 @@ export interface Matter {
   userId?: string;
   /** The web service's record of the certificate that is to be renewed or recovered. */
   existingCert?: HksCert;
+  /** Ids of the records of certificates that may be here as well: the new one is wanted all the same. */
+  otherCertIds?: readonly string[];
 }
 
 /** Each notice about one matter takes the place of the one before. */
@@ -38,22 +40,31 @@ export function getUniqueId({ type, profile, existingCert }: Matter): string {
 
 /** Lets the user do it by hand. `texts` says why that is needed, where it isn't the usual way. */
 export function postOffer(matter: Matter, texts: Partial<Pick<Notice, 'titleId'> & NotReady> = {}): void {
-  const { type, profile, userId, existingCert } = matter;
+  const { type, profile, userId, existingCert, otherCertIds } = matter;
   const action = notices.createAction(ACTIONS[type], userId);
   Object.assign(action, texts);
   action.messageParm = { ...texts.messageParm, ...toParameters(matter) };
   action.uniqueId = getUniqueId(matter);
-  action.actionParm = { profileId: profile.id, hksCertId: existingCert?.id };
+  action.actionParm = { profileId: profile.id, hksCertId: existingCert?.id, otherCertIds };
   notices.post(action);
 }
 
-/** Offers anew what a computer has lost: the certificate itself where the web service keeps its key, else another. */
-export function postReplacement(profile: CertProfileRecord, lost: HksCert): void {
+/**
+ * Offers anew what a computer has lost: the certificate itself where the web service keeps its key, else another.
+ *
+ * @param others don't take its place
+ */
+export function postReplacement(
+  profile: CertProfileRecord,
+  lost: HksCert,
+  others: readonly HksCert[] = [],
+): void {
   const { userId } = lost;
   if (profile.policy.hkwRecover?.enable) {
     postOffer({ type: 'recover', profile, userId, existingCert: lost });
   } else {
-    postOffer({ type: 'enroll', profile, userId });
+    const otherCertIds = others.filter((each) => each.certProfileId === profile.id).map(({ id }) => id);
+    postOffer({ type: 'enroll', profile, userId, otherCertIds });
   }
 }
 

@@ -25,14 +25,15 @@ export async function resumeMissing(
   autoResume: AutoResume,
 ): Promise<ReadonlySet<string>> {
   const found = new Set<string>();
-  const missing = certs.filter(isMissing);
+  const missing = certs.filter((cert) => isMissing(cert) || isCopied(cert));
   if (missing.length === 0) return found;
-  const tokens = await readKeys();
+  const tokens = await readKeys(TokenManager.getInstance().getTokens());
   for (const issued of missing) {
     const profile = profiles.find(({ id }) => id === issued.certProfileId);
     if (!profile) continue;
     try {
-      const token = await findToken(tokens, issued);
+      const isFree = ({ token }: TokenKeys) => !issued.hkwCert || token.keyStoreType !== 'Platform';
+      const token = await findToken(tokens.filter(isFree), issued);
       if (!token) continue;
       found.add(issued.id);
       await autoResume(profile, issued, token);
@@ -44,16 +45,22 @@ export async function resumeMissing(
 }
 
 /** Its key may be here. */
-export function isMissing({
-  status,
-  isRenewed,
-  hkwCert,
-  cert,
-  notAfter,
-  thumbprintSha256,
-}: HksCert): boolean {
+export const isMissing = (cert: HksCert): boolean => !cert.hkwCert && isWanted(cert);
+
+/** The system's own store keeps copies of what other tokens hold, or have held. */
+const isCopied = (cert: HksCert) => cert.hkwCert?.keyStoreType === 'Platform' && isWanted(cert);
+
+function isWanted({ status, isRenewed, cert, notAfter, thumbprintSha256 }: HksCert): boolean {
   const isInUse = status === CertStatus.VALID && !isRenewed && notAfter > new Date();
-  return isInUse && Boolean(cert) && !hkwCert && !deletedCerts.has(thumbprintSha256);
+  return isInUse && Boolean(cert) && !deletedCerts.has(thumbprintSha256);
+}
+
+/** Those whose keys the token holds. */
+export async function findOwnCerts(token: BaseToken, certs: readonly HksCert[]): Promise<HksCert[]> {
+  const keys = await readKeys([token]);
+  const found: HksCert[] = [];
+  for (const cert of certs) if (cert.cert && (await findToken(keys, cert))) found.push(cert);
+  return found;
 }
 
 interface TokenKeys {
@@ -63,9 +70,9 @@ interface TokenKeys {
 }
 
 /** Read once: a full token takes its time. */
-async function readKeys(): Promise<TokenKeys[]> {
+async function readKeys(tokens: readonly BaseToken[]): Promise<TokenKeys[]> {
   const found: TokenKeys[] = [];
-  for (const token of TokenManager.getInstance().getTokens()) {
+  for (const token of tokens) {
     if (token.status !== 'ACTIVE' || !token.crypto) continue;
     try {
       found.push({ token, keys: await token.crypto.keyStorage.keymap(), memo: new Map() });

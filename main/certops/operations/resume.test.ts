@@ -3,7 +3,7 @@ import { EnrollStatus, KeyStoreIds, PolicyKSType } from '../../../common/enums';
 import { Notice } from '../../../common/notice';
 import { CKR } from '../../../platform/cryptoki/constants';
 import { Pkcs11Error } from '../../../platform/cryptoki/error';
-import { PIN, SO_PIN, typePins } from '../../../testbed/harness/tokens';
+import { makeToken, PIN, SO_PIN, typePins } from '../../../testbed/harness/tokens';
 import { decide, setCertificateStatus } from '../../../testbed/world/control';
 import { issueFor } from '../../../testbed/world/service/issuing';
 import { Certificate } from '../../pki/certificate';
@@ -389,7 +389,7 @@ it.each([
     await registry.load();
     registry.certificates.set('copy', copy);
   });
-  tokenHooks.offerLost = (...lost) => offerLost(registry, ...lost);
+  tokenHooks.offerLost = async (...lost) => void (await offerLost(registry, ...lost));
   expect((await replaceKeys()).error).toBe('');
   await vi.waitFor(() => expect(posted).toHaveLength(3), { timeout: 30_000 });
   const [signIn, mail] = world.state.certificates.map(({ record }) => record);
@@ -402,6 +402,43 @@ it.each([
   await withPolicy('Sign-in', due, async () => void (await service.renewCheck()));
   expect(posted).toHaveLength(3);
   expect(await enroll('Sign-in')).toMatchObject({ success: true, error: '' });
+});
+
+it('brings a certificate whose key a restored backup holds, and offers no other one', async () => {
+  const { certId, cert } = await enroll(BY_HAND);
+  const system = await plugIn(await makeToken(undefined, { id: KeyStoreIds.MACOS, type: 'Platform' }));
+  const manager = TokenManager.getInstance();
+  onTestFinished(() => void manager.tokens.delete(system.id));
+  await system.importCert('X509', cert!.pem, '', [], false, {});
+  // Made while the request waited for approval: the key is there, and the certificate isn't.
+  vi.spyOn(manager, 'restoreToken').mockImplementation(async () => {
+    const removal = vi.spyOn(token.crypto!.keyStorage, 'removeItem').mockResolvedValue();
+    await token.deleteCert(certId);
+    removal.mockRestore();
+    await reloadToken();
+    await registry.load();
+    return { success: true, error: '', tokenId: token.id };
+  });
+  const offer = vi.fn(async (...lost: Parameters<typeof tokenHooks.offerLost>) => {
+    if (await offerLost(registry, ...lost)) await check();
+  });
+  tokenHooks.offerLost = offer;
+  posted.length = 0;
+  await TokenMgmtService.getInstance().restoreToken(token.id, '', SO_PIN, PIN, 'password', false);
+  await offer.mock.results[0]!.value;
+  const back = registry.getCertByThumbPrintSha256(cert!.thumbprintSha256, token.hash);
+  expect([back?.tokenId, noticesOf(BY_HAND)]).toEqual([token.id, [ARRIVED]]);
+});
+
+it('offers a lost certificate also to who has another one of the profile on a card', async () => {
+  const card = await plugIn(await makeToken());
+  onTestFinished(() => void TokenManager.getInstance().tokens.delete(card.id));
+  await enroll(BY_HAND, card.id);
+  const { certId, cert } = await enroll(BY_HAND);
+  await token.deleteCert(certId);
+  await registry.load();
+  await offerLost(registry, [cert as Certificate], token.hash, token);
+  expect(posted).toMatchObject([{ actionParm: { otherCertIds: [issued()[0]!.id] } }]);
 });
 
 it("lets the user's own request go before those that a check has yet to send", async () => {
