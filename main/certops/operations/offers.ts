@@ -49,21 +49,16 @@ export function postOffer(matter: Matter, texts: Partial<Pick<Notice, 'titleId'>
   notices.post(action);
 }
 
-/**
- * Offers anew what a computer has lost: the certificate itself where the web service keeps its key, else another.
- *
- * @param others don't take its place
- */
+/** Offers anew what a computer has lost: the certificate itself where the web service keeps its key, else another. */
 export function postReplacement(
   profile: CertProfileRecord,
   lost: HksCert,
-  others: readonly HksCert[] = [],
+  otherCertIds?: readonly string[],
 ): void {
   const { userId } = lost;
   if (profile.policy.hkwRecover?.enable) {
     postOffer({ type: 'recover', profile, userId, existingCert: lost });
   } else {
-    const otherCertIds = others.filter((each) => each.certProfileId === profile.id).map(({ id }) => id);
     postOffer({ type: 'enroll', profile, userId, otherCertIds });
   }
 }

@@ -1,3 +1,4 @@
+import type { CertProfileRecord } from '../../../common/cert-profile';
 import { ActionType, CertStatus } from '../../../common/enums';
 import { uniqueActionId } from '../../../common/notice';
 import { notices } from '../../core/notices';
@@ -22,9 +23,6 @@ export async function offerLost(
   tokenHash: string,
   token: BaseToken | undefined,
 ): Promise<boolean> {
-  const profiles = await ProfileManager.getInstance().getAll(false, false);
-  for (const matter of forgetLostRequests(tokenHash, profiles)) postOffer(matter);
-
   const records = await HksCertManager.getInstance().getAll(false, false, false);
   const inUse = records.filter(({ status, isRenewed }) => status === CertStatus.VALID && !isRenewed);
   // The system's store has copies of certificates whose keys lie elsewhere.
@@ -36,12 +34,18 @@ export async function offerLost(
 
   const lost = missing.filter((record) => includes(held, record) && !awaited.includes(record));
   const others = inUse.filter((record) => !lost.includes(record));
+  const othersOf = ({ id }: CertProfileRecord) =>
+    others.filter(({ certProfileId }) => certProfileId === id).map((record) => record.id);
+  const profiles = await ProfileManager.getInstance().getAll(false, false);
+  for (const matter of forgetLostRequests(tokenHash, profiles)) {
+    postOffer({ ...matter, otherCertIds: othersOf(matter.profile) });
+  }
   for (const record of lost) {
     notices.removeUnique(uniqueActionId(ActionType.RenewCertAction, record.id));
     // Or a check would look for it on a card that isn't plugged in.
     deletedCerts.add(record.thumbprintSha256);
     const profile = profiles.find(({ id }) => id === record.certProfileId);
-    if (profile && !profile.isForImport) postReplacement(profile, record, others);
+    if (profile && !profile.isForImport) postReplacement(profile, record, othersOf(profile));
   }
   return awaited.length > 0;
 }
