@@ -1,5 +1,5 @@
 import type { CertOpsResult } from '../../../common/cert-ops-result';
-import { KeyStoreIds } from '../../../common/enums';
+import { CertStatus, KeyStoreIds } from '../../../common/enums';
 import { goOn } from '../../core/caller';
 import { ConfigManager } from '../../core/config/config-manager';
 import { Certificate } from '../../pki/certificate';
@@ -42,7 +42,10 @@ export abstract class CertOpsBase {
   protected runAutomatically(matter: Matter, run: AutoRun): Promise<CertOpsResult> {
     const { profile, existingCert } = matter;
     const { token, isIssued = false, hasKey, replaced } = run;
-    const turn = { uniqueId: getUniqueId(matter), tokenId: token.id, isIssued };
+    const isInUse = existingCert?.status === CertStatus.VALID && !existingCert.isRenewed;
+    // Who asks for a certificate of the profile gets the one that was issued before.
+    const others = isIssued && isInUse ? [getUniqueId({ type: 'enroll', profile })] : [];
+    const turn = { uniqueId: getUniqueId(matter), others, tokenId: token.id, isIssued };
     return takeAutomaticTurn(turn, async () => {
       const place = hasKey ? undefined : KeyPlace.find(token, profile);
       if (place && !(await place.isFree(existingCert?.id ?? profile.id, replaced))) {

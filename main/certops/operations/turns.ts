@@ -12,6 +12,8 @@ const settled = new Set<string>();
 export interface AutomaticRun {
   /** Of the notice about it. */
   uniqueId: string;
+  /** Those of notices that ask for the same certificate. */
+  others: readonly string[];
   /** Gets the certificate. */
   tokenId: string;
   /** The certificate was issued before. */

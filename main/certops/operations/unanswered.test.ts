@@ -134,6 +134,25 @@ it('an announcement that nobody reads keeps no other certificate from coming', a
   expect(titles('Email encryption')).toEqual(['notice.title.auto-enroll-success']);
 });
 
+/** Until it asks for the PIN. */
+async function check(): Promise<{ window: RecordingWindow; ended: Promise<unknown> }> {
+  const ended = runFor({ kind: 'schedule' }, () => CertMgmtService.getInstance().enrollCheck());
+  const window = await vi.waitFor(() => {
+    expect(desktop.openWindows).toHaveLength(1);
+    return desktop.openWindows[0]!;
+  }, 30_000);
+  return { window, ended };
+}
+
+/** By hand, beside the window that asks for the PIN, which is typed then. */
+function enrollBeside(window: RecordingWindow, name: string, typed: readonly [string, string][] = []) {
+  const parameter = { profileId: profileNamed(name).id, tokenId: card.id, nvp: new Map(typed) };
+  const asked = CertMgmtService.getInstance().enroll({ operation: 'enroll', ...parameter });
+  const answer = { type: 'Pin', pin: PIN };
+  desktop.receive('pin', { from: 'PinPad', event: 'authentication', parameter: answer }, window);
+  return asked;
+}
+
 describe.each([
   { name: 'a new certificate', count: 2, prepare: async () => {} },
   {
@@ -148,18 +167,9 @@ describe.each([
     },
   },
 ])('while a PIN window waits for $name', ({ prepare, count }) => {
-  async function check(): Promise<{ window: RecordingWindow; ended: Promise<unknown> }> {
-    await prepare();
-    const ended = runFor({ kind: 'schedule' }, () => CertMgmtService.getInstance().enrollCheck());
-    const window = await vi.waitFor(() => {
-      expect(desktop.openWindows).toHaveLength(1);
-      return desktop.openWindows[0]!;
-    }, 30_000);
-    return { window, ended };
-  }
-
   it('the check offers what the user enrolls by hand', () =>
     withPolicy('Sign-in', onCard, async () => {
+      await prepare();
       const { window, ended } = await check();
       expect(noticesAbout('Email encryption')).toHaveLength(1);
       window.close();
@@ -168,15 +178,16 @@ describe.each([
 
   it.each([
     { name: 'asks for the same', typed: [], expected: 1 },
-    { name: 'types what the program could not know', typed: [['note', 'new']] as const, expected: count },
+    {
+      name: 'types what the program could not know',
+      typed: [['note', 'new'] as [string, string]],
+      expected: count,
+    },
   ])('the user who $name has $expected in the end', ({ typed, expected }) =>
     withPolicy('Sign-in', onCard, async () => {
+      await prepare();
       const { window, ended } = await check();
-      const parameter = { profileId: profileNamed('Sign-in').id, tokenId: card.id, nvp: new Map(typed) };
-      const asked = CertMgmtService.getInstance().enroll({ operation: 'enroll', ...parameter });
-      const answer = { type: 'Pin', pin: PIN };
-      desktop.receive('pin', { from: 'PinPad', event: 'authentication', parameter: answer }, window);
-      const { success, result } = await asked;
+      const { success, result } = await enrollBeside(window, 'Sign-in', typed);
       await ended;
       const certificates = world.state.certificates.map(({ record }) => record.thumbprintSha256);
       expect([success, certificates.length]).toEqual([true, expected]);
@@ -184,6 +195,20 @@ describe.each([
     }),
   );
 });
+
+it('the user who asks for a certificate whose key is on its way to him sends no other request', () =>
+  withPolicy('Email encryption', onCard, async () => {
+    await card.login(UserType.USER, PIN);
+    world.overrides = LOST_ANSWER;
+    expect(await enroll('Email encryption', card.id)).toMatchObject({ success: false });
+    world.overrides = [];
+    await card.logout(UserType.USER);
+    const { window, ended } = await check();
+    expect(await enrollBeside(window, 'Email encryption')).toMatchObject({ success: true });
+    await ended;
+    const { id } = profileNamed('Email encryption');
+    expect(world.state.enrollments.filter(({ certProfileId }) => certProfileId === id)).toHaveLength(1);
+  }));
 
 it('a locked PIN brings up no window, but a notice that leads to what helps', async () => {
   for (let tries = 1; tries <= 10; tries++) await card.login(UserType.USER, 'wrong-5678').catch(() => {});

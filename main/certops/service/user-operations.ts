@@ -125,8 +125,10 @@ async function run(
     );
   }
   // An automatic request holds nothing that he has typed. One that was sent before may be his own.
-  const isWanted = ({ uniqueId, tokenId: target, isIssued }: AutomaticRun) =>
-    settled.includes(uniqueId) && target === tokenId && (isIssued || !nvp?.size);
+  const isWanted = ({ uniqueId, others, tokenId: target, isIssued }: AutomaticRun) =>
+    [uniqueId, ...others].some((id) => settled.includes(id)) &&
+    target === tokenId &&
+    (isIssued || !nvp?.size);
   const result = await takeTurn(async (before) => {
     if (before?.result && isWanted(before) && hasBrought(before.result)) return { ...before.result, type };
     const ended = await begin();
