@@ -32,6 +32,11 @@ const WAITING: readonly string[] = [EnrollStatus.NEW, EnrollStatus.LOCKED, Enrol
 /** Of an enrollment that somebody has to approve. */
 export const isWaiting = (status: string): boolean => WAITING.includes(status);
 
+const ENDED: readonly string[] = [EnrollStatus.REJECTED, EnrollStatus.EXPIRED, EnrollStatus.DELETED];
+
+/** Of an enrollment that brings no certificate any more. */
+export const hasEnded = (status: string): boolean => ENDED.includes(status);
+
 /** The request is sent, and somebody has to approve it. */
 export const isWaitingForApproval = ({ success, error, status }: CertOpsResult): boolean =>
   !success && !error && isWaiting(status);

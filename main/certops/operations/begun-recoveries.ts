@@ -1,5 +1,5 @@
+import { hasEnded } from '../../../common/cert-ops-result';
 import type { CertProfileRecord, HksEnrollRecord } from '../../../common/cert-profile';
-import { EnrollStatus } from '../../../common/enums';
 import { BaseCache } from '../../core/cache';
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
@@ -34,11 +34,9 @@ export function endRecovery(...ids: string[]): void {
   begun.save();
 }
 
-const ENDED: readonly string[] = [EnrollStatus.REJECTED, EnrollStatus.EXPIRED, EnrollStatus.DELETED];
-
 /** What is left here costs calls to the web service whenever a card is plugged in. */
 export function forgetRefused(enrollments: readonly HksEnrollRecord[]): void {
-  endRecovery(...enrollments.filter(({ status }) => ENDED.includes(status)).map(({ id }) => id));
+  endRecovery(...enrollments.filter(({ status }) => hasEnded(status)).map(({ id }) => id));
 }
 
 /** Stands for the check that looks for all of them. The web service's ids look otherwise. */

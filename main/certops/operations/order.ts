@@ -1,4 +1,4 @@
-import type { CertOpsResult } from '../../../common/cert-ops-result';
+import { type CertOpsResult, hasEnded } from '../../../common/cert-ops-result';
 import type { CertProfileRecord, HksCertRecord } from '../../../common/cert-profile';
 import { EnrollStatus } from '../../../common/enums';
 import type { EnrollAnswer, IssuedCertificate } from '../../../common/web-service';
@@ -7,7 +7,7 @@ import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
 import { csr2pem } from '../../pki/pem';
 import type { HkwWebClient } from '../../server/client/hkw-web-client';
-import { RefusalError } from '../../server/client/refusal-error';
+import { isRefusal } from '../../server/client/refusal-error';
 import { refusedRequests } from '../../server/records/refused-requests';
 import { beginRecovery, endRecovery } from './begun-recoveries';
 import { forgetRequest, toName } from './kept-requests';
@@ -53,7 +53,7 @@ export async function order(
     if (!enrollment) throw new Error('Error during enrollment');
     result.enrollmentId = enrollment.id;
     result.status = enrollment.status;
-    if (ENDED.includes(enrollment.status)) {
+    if (hasEnded(enrollment.status)) {
       await discard();
       return undefined;
     }
@@ -88,7 +88,6 @@ export async function order(
 }
 
 const OPEN: readonly string[] = [EnrollStatus.READY, EnrollStatus.ISSUED];
-const ENDED: readonly string[] = [EnrollStatus.REJECTED, EnrollStatus.EXPIRED, EnrollStatus.DELETED];
 
 /** @param enrollmentId empty when the request itself got no answer, or was refused */
 async function findOutcome(
@@ -98,25 +97,17 @@ async function findOutcome(
   error: unknown,
 ): Promise<Outcome> {
   if (!enrollmentId) {
-    if (isRefusal(error, GATEWAY_FAILURE)) return { name: 'lost' };
+    if (isRefusal(error)) return { name: 'lost' };
     // If it has arrived, somebody may approve it, and the checks find it by then. Any other is sent anew.
     return { name: manualApproval ? 'unknown' : 'lost' };
   }
   const record = await findRecord(client, enrollmentId);
   if (record === 'no answer') return { name: 'unknown' };
   if (record) return { name: 'issued', record };
-  // Another request would have to be approved anew.
-  const passing = manualApproval ? ANY_FAILURE : GATEWAY_FAILURE;
-  return { name: isRefusal(error, passing) ? 'lost' : 'unknown' };
+  if (!isRefusal(error)) return { name: 'unknown' };
+  // Another request would have to be approved anew, so a failure of the web service isn't the end of this one.
+  return { name: manualApproval && error.status.startsWith('5') ? 'unknown' : 'lost' };
 }
-
-/** Whoever stands before the web service has given up waiting, and it may still be at work. */
-const GATEWAY_FAILURE = /^50[234]$/;
-const ANY_FAILURE = /^5/;
-
-/** @param passing the HTTP statuses after which the web service may still do it */
-const isRefusal = (error: unknown, passing: RegExp) =>
-  error instanceof RefusalError && !passing.test(error.status);
 
 /** The user has waited for the first answer already. */
 const PATIENCE_MS = 8_000;

@@ -2,7 +2,7 @@ import type { CertOpsResult } from '../../../common/cert-ops-result';
 import type { CertProfileRecord } from '../../../common/cert-profile';
 import { t } from '../../locales';
 import { Certificate } from '../../pki/certificate';
-import { RefusalError } from '../../server/client/refusal-error';
+import { isRefusal } from '../../server/client/refusal-error';
 import { HksCertManager } from '../../server/records/hks-cert-manager';
 import { UserInfoManager } from '../../server/records/user-info-manager';
 import type { BaseToken } from '../../token/base-token';
@@ -32,7 +32,7 @@ export function recover(registry: CertManager, choice: RepeatChoice): Promise<Ce
       await assertRecoverable(token, profile, hksCertId);
       const issued = await stayLoggedIn(token, async () => {
         const recovered = await client.cert.recover({ certId: hksCertId }).catch((error) => {
-          isAnswered = error instanceof RefusalError && !GATEWAY_FAILURE.test(error.status);
+          isAnswered = isRefusal(error);
           throw error;
         });
         if (!recovered) throw new Error('Error during key recovery');
@@ -48,9 +48,6 @@ export function recover(registry: CertManager, choice: RepeatChoice): Promise<Ce
     return result;
   });
 }
-
-/** Whoever stands before the web service has given up waiting. */
-const GATEWAY_FAILURE = /^50[234]$/;
 
 async function assertRecoverable(
   token: BaseToken,

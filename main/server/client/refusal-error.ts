@@ -7,9 +7,11 @@ export class RefusalError extends Error {
   ) {
     super(message);
   }
-
-  /** Whoever stands before the web service has given up waiting for it. */
-  get isOfGateway(): boolean {
-    return /^50[234]$/.test(this.status);
-  }
 }
+
+/** Whoever stands before the web service has given up waiting for it. */
+const GATEWAY_FAILURES = ['502', '503', '504'];
+
+/** Whether the web service itself has said no. After any other error it may be at work still. */
+export const isRefusal = (error: unknown): error is RefusalError =>
+  error instanceof RefusalError && !GATEWAY_FAILURES.includes(error.status);

@@ -3,7 +3,7 @@ import type { DeviceSetting } from '../../../common/device-setting';
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
 import { HkwWebClient } from '../client/hkw-web-client';
-import { RefusalError } from '../client/refusal-error';
+import { isRefusal } from '../client/refusal-error';
 import { deviceHooks } from './device-hooks';
 import type { DeviceManager } from './device-manager';
 import { checkExpired, checkExpiredAndNotify } from './expiry';
@@ -54,7 +54,7 @@ async function reissue({ id, hostURL, authSetting }: DeviceSetting): Promise<boo
   let isAnswered = false;
   const issueCert = async (csr: string, deviceKeyId: string) => {
     const answer = await client?.device.reissue({ csr, deviceKeyId }).catch((error) => {
-      isAnswered = error instanceof RefusalError && !error.isOfGateway;
+      isAnswered = isRefusal(error);
       throw error;
     });
     isAnswered = true;
