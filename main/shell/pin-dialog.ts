@@ -1,7 +1,6 @@
-import { KeyStoreIds, UserType } from '../../common/enums';
+import { UserType } from '../../common/enums';
 import type { PinMessage, Sender } from '../../common/ipc-message';
 import { isRecord } from '../../common/is-record';
-import { canResetPin } from '../../common/token';
 import type { Unchecked } from '../../common/unchecked';
 import { CKF, CKR } from '../../platform/cryptoki/constants';
 import { Pkcs11Error } from '../../platform/cryptoki/error';
@@ -23,6 +22,7 @@ import { assertSameCard } from '../token/same-card';
 import { sendUpdate } from '../token/send-update';
 import { tokenOfSlot } from '../token/token-of-slot';
 import { AppContext } from './app-context';
+import { PinState } from './pin-state';
 
 const log = Logger.getLogger('PINDialog');
 
@@ -35,10 +35,6 @@ const LONGEST_SILENCE_MS = 600_000;
 const LOOK_MS = 1000;
 
 const LOGGED_IN_ALREADY: unknown[] = [CKR.USER_ALREADY_LOGGED_IN, CKR.USER_ANOTHER_ALREADY_LOGGED_IN];
-
-/** PKCS#11: the user's PIN has been entered wrongly, has one try left, is locked. The administrator's come 4 bits on. */
-const USER_PIN_FLAGS = 0x70000;
-const SO_SHIFT = 4;
 
 const SENDER: Sender = 'PinPad';
 
@@ -57,9 +53,8 @@ export class PINDialog {
   /** The latest PIN on its way. */
   private checking: Promise<void> | undefined;
   private lastAnswerMs = performance.now();
-  /** Not every token says it in its flags. */
-  private wasFoundLocked = false;
   private readonly caller = currentCaller();
+  private readonly state: PinState;
   private infoMsg = '';
 
   private constructor(
@@ -67,7 +62,9 @@ export class PINDialog {
     private readonly userType: UserType,
     private readonly token: TokenInfo,
     private readonly tokenId: string,
-  ) {}
+  ) {
+    this.state = new PinState(token, tokenId, userType, this.caller);
+  }
 
   /** True when the user gave up, false after a login. */
   static loginPinPad(
@@ -89,7 +86,7 @@ export class PINDialog {
   }
 
   private async login(): Promise<boolean> {
-    const { caller } = this;
+    const { caller, state } = this;
     const token = tokenOfSlot(this.session.slot);
     await waitForCalls(token.lib);
     if (caller.gone?.aborted) return true;
@@ -99,7 +96,7 @@ export class PINDialog {
     assertSameCard(token);
     // Since the token was loaded, wrong PINs may have locked it.
     this.token.update();
-    if (caller.kind === 'schedule' && (this.isLocked || this.isSpared)) throw new Error(this.lockedText);
+    if (caller.kind === 'schedule' && (state.isLocked || state.isSpared)) throw new Error(state.lockedText);
     const { label, manufacturerID } = this.token;
     if (PINDialog.info?.caller === caller) {
       this.infoMsg = PINDialog.info.text;
@@ -144,20 +141,21 @@ export class PINDialog {
     if (this.loginSuccess) return false;
     const { silence } = this;
     if (!caller.gone?.aborted) PINDialog.refusals.set(token.hash, { turn: latestTurn(), silence });
-    if (this.isLocked || this.isSpared) throw new Error(this.lockedText);
+    if (state.isLocked || state.isSpared) throw new Error(state.lockedText);
     return giveUp(silence);
   }
 
   private load(window: DesktopWindow): Promise<void> {
     const { label, manufacturerID } = this.token;
+    const { flags, isSpared, lockedText } = this.state;
     return window.load({
       target: 'pinpad',
       locale: ConfigManager.getInstance().getConfig().setting.locale,
       tokenId: this.tokenId,
       tokenLabel: label,
       manufacturerID,
-      tokenState: String(this.isSpared ? this.pinFlags | CKF.USER_PIN_LOCKED : this.pinFlags),
-      lockedMsg: this.lockedText,
+      tokenState: String(isSpared ? flags | CKF.USER_PIN_LOCKED : flags),
+      lockedMsg: lockedText,
       infoMsg: this.infoMsg,
     });
   }
@@ -187,44 +185,6 @@ export class PINDialog {
     };
   }
 
-  private get isLocked(): boolean {
-    return this.wasFoundLocked || (this.pinFlags & CKF.USER_PIN_LOCKED) !== 0;
-  }
-
-  /**
-   * A page or a check can have the window opened while the user writes, and each word would count as a PIN. So the last
-   * try belongs to windows that he opens himself.
-   */
-  private get isSpared(): boolean {
-    return this.caller.kind !== 'user' && !this.isLocked && (this.pinFlags & CKF.USER_PIN_FINAL_TRY) !== 0;
-  }
-
-  /** Says what helps, where the program can do it. */
-  private get lockedText(): string {
-    const { label } = this.token;
-    if (this.isSpared) return t('error.pin-last-try', { label });
-    return t(canResetPin(this.tokenId) ? 'error.pin-locked' : 'error.ckr.pin-locked', { label });
-  }
-
-  private refreshFlags(): void {
-    try {
-      this.token.update();
-    } catch (error) {
-      log.debug(`refreshFlags():${error}`);
-    }
-  }
-
-  /**
-   * The token's flags, with the state of the PIN that is asked for where that of the user's stands: the administrator's
-   * PIN may be locked while the user's is not, and the other way round. On a YubiKey they are the same.
-   */
-  private get pinFlags(): number {
-    const { flags } = this.token;
-    const isOfOfficer = this.userType === UserType.SO && !this.tokenId.includes(KeyStoreIds.YUBIKEY);
-    const pinFlags = (isOfOfficer ? flags >> SO_SHIFT : flags) & USER_PIN_FLAGS;
-    return (flags & ~(USER_PIN_FLAGS | (USER_PIN_FLAGS << SO_SHIFT))) | pinFlags;
-  }
-
   private async answer(message: unknown, window: DesktopWindow): Promise<void> {
     log.debug(`answer():${toLogText(message)}`);
     this.lastAnswerMs = performance.now();
@@ -246,8 +206,8 @@ export class PINDialog {
     const token = tokenOfSlot(this.session.slot);
     // Others may have tried meanwhile.
     await waitForCalls(token.lib);
-    this.refreshFlags();
-    if (this.isSpared) return this.load(window);
+    this.state.refresh();
+    if (this.state.isSpared) return this.load(window);
     try {
       // Beside somebody else the library lets nobody in. A key that asks for the PIN once more needs his login.
       const { loginUser } = token;
@@ -259,11 +219,10 @@ export class PINDialog {
     } catch (error) {
       if (!LOGGED_IN_ALREADY.includes((error as { code?: unknown } | undefined)?.code)) {
         log.info(`answer():login failed: ${Misc.getErrMsg(error)}`);
-        this.refreshFlags();
-        if (error instanceof Pkcs11Error && error.code === CKR.PIN_LOCKED) this.wasFoundLocked = true;
+        this.state.learnFrom(error);
         if (isPinRefusal(error)) {
-          if (this.isSpared) await this.load(window);
-          else window.send('recvpin', failureText(error), this.pinFlags);
+          if (this.state.isSpared) await this.load(window);
+          else window.send('recvpin', failureText(error), this.state.flags);
         } else {
           this.failure = error;
           window.close();
