@@ -58,14 +58,7 @@ const type = (window: RecordingWindow, pin: string) =>
   );
 
 describe('The PIN window', () => {
-  const gone = new AbortController();
   it.each<{ name: string; caller: Caller; happen(): void; error: string }>([
-    {
-      name: 'the page that asked is closed',
-      caller: { kind: 'client', gone: gone.signal },
-      happen: () => gone.abort(),
-      error: CANCELED.error,
-    },
     {
       name: 'another card lies in the reader',
       caller: { kind: 'user' },
@@ -97,6 +90,44 @@ describe('The PIN window', () => {
     expect(window.isDestroyed).toBe(false);
     happen();
     expect(await login).toEqual({ success: false, error });
+    expect(desktop.openWindows).toEqual([]);
+  });
+});
+
+describe('The PIN window of a page that has gone', () => {
+  const GONE = expect.stringMatching(/no longer waits/);
+  const leave = async () => {
+    const page = new AbortController();
+    const login = ask({ kind: 'client', gone: page.signal });
+    const window = await nextWindow();
+    page.abort();
+    // The token is free at once.
+    expect(await login).toEqual(CANCELED);
+    await vi.waitFor(() => expect(window.loads.at(-1)).toMatchObject({ lockedMsg: GONE }));
+    return window;
+  };
+
+  it('keeps the keyboard, takes no PIN, and goes once the next one has the keyboard', async () => {
+    const window = await leave();
+    type(window, PIN);
+    vi.advanceTimersByTime(30_000);
+    expect(manager.getToken('ETOKEN-0').loginUser).toBe(UserType.UNKNOWN);
+    expect(window.isDestroyed).toBe(false);
+
+    // The page was only loaded anew.
+    const login = ask({ kind: 'client' });
+    await vi.waitFor(() => expect(desktop.windows[1]?.isFocused).toBe(true));
+    vi.advanceTimersByTime(1000);
+    expect(desktop.openWindows).toEqual([desktop.windows[1]]);
+    type(desktop.windows[1]!, PIN);
+    expect(await login).toEqual({ success: true, error: '' });
+  });
+
+  it.each<{ name: string; happen(window: RecordingWindow): void }>([
+    { name: 'when the user closes it', happen: (window) => type(window, '') },
+    { name: 'after a minute', happen: () => vi.advanceTimersByTime(62_000) },
+  ])('goes $name', async ({ happen }) => {
+    happen(await leave());
     expect(desktop.openWindows).toEqual([]);
   });
 });

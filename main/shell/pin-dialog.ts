@@ -33,6 +33,8 @@ const HEIGHT_WITH_INFO = 430;
 /** The window holds up all other work on its token. */
 const LONGEST_SILENCE_MS = 600_000;
 const LOOK_MS = 1000;
+/** How long the window stays when its page has gone. */
+const STAY_MS = 60_000;
 
 const LOGGED_IN_ALREADY: unknown[] = [CKR.USER_ALREADY_LOGGED_IN, CKR.USER_ANOTHER_ALREADY_LOGGED_IN];
 
@@ -43,6 +45,8 @@ export class PINDialog {
   private static info: { text: string; caller: Caller } | undefined;
   /** Those that are open: tokens don't wait for each other. */
   static readonly windows = new Set<DesktopWindow>();
+  /** Those of callers that have gone. */
+  private static readonly leftWindows = new Set<DesktopWindow>();
   /** By token hash, the latest request that had come when the user refused, or when nobody answered. */
   private static readonly refusals = new Map<string, { turn: number; silence?: Error }>();
 
@@ -122,25 +126,29 @@ export class PINDialog {
       'closed',
       onLanguageChange(() => void this.load(window)),
     );
-    const stopWatching = this.watch(window, token, caller);
-    const closed = new Promise<void>((resolve) => {
-      window.on('closed', () => {
-        stopListening();
-        stopWatching();
-        PINDialog.windows.delete(window);
-        AppContext.getInstance().setOverlay(false);
-        resolve();
-      });
+    window.on('closed', stopListening);
+    const stopWatching = this.watch(window, token);
+    const isOver = new Promise<void>((resolve) => {
+      window.on('closed', resolve);
+      caller.gone?.addEventListener('abort', () => resolve());
     });
-    await this.load(window);
-    if (!window.isDestroyed) window.focus();
-    await closed;
+    const isShown = this.load(window).then(() => {
+      if (!window.isDestroyed) window.focus();
+    });
+    await isOver;
+    stopWatching();
+    PINDialog.windows.delete(window);
+    AppContext.getInstance().setOverlay(false);
     // The user may have closed it while the right PIN was on its way.
     await this.checking;
     if (this.failure) throw this.failure;
     if (this.loginSuccess) return false;
+    if (!window.isDestroyed) {
+      void isShown.then(() => this.leave(window));
+      return true;
+    }
     const { silence } = this;
-    if (!caller.gone?.aborted) PINDialog.refusals.set(token.hash, { turn: latestTurn(), silence });
+    PINDialog.refusals.set(token.hash, { turn: latestTurn(), silence });
     if (state.isLocked || state.isSpared) throw new Error(state.lockedText);
     return giveUp(silence);
   }
@@ -148,22 +156,47 @@ export class PINDialog {
   private load(window: DesktopWindow): Promise<void> {
     const { label, manufacturerID } = this.token;
     const { flags, isSpared, lockedText } = this.state;
+    const takesPin = this.isAwaited && !isSpared;
     return window.load({
       target: 'pinpad',
       locale: ConfigManager.getInstance().getConfig().setting.locale,
       tokenId: this.tokenId,
       tokenLabel: label,
       manufacturerID,
-      tokenState: String(isSpared ? flags | CKF.USER_PIN_LOCKED : flags),
-      lockedMsg: lockedText,
+      tokenState: String(takesPin ? flags : flags | CKF.USER_PIN_LOCKED),
+      lockedMsg: this.isAwaited ? lockedText : t('pin-pad.asker-gone'),
       infoMsg: this.infoMsg,
     });
   }
 
-  /** Closes the window once nobody needs its answer, or nobody gives one. */
-  private watch(window: DesktopWindow, token: BaseToken, { gone }: Caller): () => void {
+  /** Somebody waits for the login. */
+  private get isAwaited(): boolean {
+    return !this.caller.gone?.aborted;
+  }
+
+  /**
+   * The window of a page that has gone stays for a while, without its field. A page that gets the keyboard back while the
+   * user types gets the rest of his PIN, and may have gone for just that.
+   */
+  private leave(window: DesktopWindow): void {
+    if (window.isDestroyed) return;
+    const { windows, leftWindows } = PINDialog;
+    const leftMs = performance.now();
+    leftWindows.add(window);
+    const look = setInterval(() => {
+      const hasSuccessor = [...windows, ...leftWindows].some((each) => each !== window && each.isFocused);
+      if (hasSuccessor || performance.now() - leftMs > STAY_MS) window.close();
+    }, LOOK_MS);
+    window.on('closed', () => {
+      leftWindows.delete(window);
+      clearInterval(look);
+    });
+    void this.load(window);
+  }
+
+  /** Closes the window once nobody gives an answer, or none helps. */
+  private watch(window: DesktopWindow, token: BaseToken): () => void {
     const close = () => window.close();
-    gone?.addEventListener('abort', close);
     const look = setInterval(() => {
       if (performance.now() - this.lastAnswerMs > LONGEST_SILENCE_MS) {
         this.silence = new Error(t('error.pin-not-entered', { label: this.token.label }));
@@ -179,10 +212,7 @@ export class PINDialog {
         close();
       }
     }, LOOK_MS);
-    return () => {
-      gone?.removeEventListener('abort', close);
-      clearInterval(look);
-    };
+    return () => clearInterval(look);
   }
 
   private async answer(message: unknown, window: DesktopWindow): Promise<void> {
@@ -198,6 +228,7 @@ export class PINDialog {
       window.close();
       return;
     }
+    if (!this.isAwaited) return;
     this.checking = this.check(pin, window);
     await this.checking;
   }
