@@ -132,6 +132,51 @@ describe('The PIN window of a page that has gone', () => {
   });
 });
 
+describe('A page that opens PIN windows in vain', () => {
+  const TOO_OFTEN = { success: false, error: expect.stringContaining('too often') };
+  const openWindow = async (caller: Caller, end: (window: RecordingWindow) => void) => {
+    const { length } = desktop.windows;
+    const login = ask(caller);
+    await vi.waitFor(() => expect(desktop.windows).toHaveLength(length + 1));
+    end(desktop.windows[length]!);
+    expect(await login).toEqual(CANCELED);
+  };
+  const refuse = (caller: Caller) => openWindow(caller, (window) => type(window, ''));
+  const reload = (origin: string) => {
+    const page = new AbortController();
+    return openWindow({ kind: 'client', origin, gone: page.signal }, () => page.abort());
+  };
+
+  it('rests for a minute after two that the user has closed, with its whole host and nobody else', async () => {
+    const page: Caller = { kind: 'client', origin: 'https://a.portal.example' };
+    await refuse(page);
+    vi.advanceTimersByTime(61_000);
+    await refuse(page);
+    await refuse(page);
+    for (const origin of [page.origin, 'https://a.portal.example:444']) {
+      expect(await ask({ kind: 'client', origin })).toEqual(TOO_OFTEN);
+    }
+    const others: Caller[] = [
+      { kind: 'client', origin: 'https://b.portal.example' },
+      { kind: 'client' },
+      { kind: 'client' },
+      { kind: 'client' },
+      { kind: 'user' },
+    ];
+    for (const caller of others) await refuse(caller);
+    vi.advanceTimersByTime(61_000);
+    await refuse(page);
+  });
+
+  it('may be loaded anew four times in a minute', async () => {
+    const origin = 'https://reloaded.example';
+    for (let times = 1; times <= 4; times++) await reload(origin);
+    await refuse({ kind: 'client', origin });
+    await reload(origin);
+    expect(await ask({ kind: 'client', origin })).toEqual(TOO_OFTEN);
+  });
+});
+
 it('A PIN window that the user closes while his PIN is checked has done its work', async () => {
   const login = ask({ kind: 'user' });
   const window = await nextWindow();

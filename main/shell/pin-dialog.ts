@@ -22,6 +22,7 @@ import { assertSameCard } from '../token/same-card';
 import { sendUpdate } from '../token/send-update';
 import { tokenOfSlot } from '../token/token-of-slot';
 import { AppContext } from './app-context';
+import { PinAskers } from './pin-askers';
 import { PinState } from './pin-state';
 
 const log = Logger.getLogger('PINDialog');
@@ -47,6 +48,7 @@ export class PINDialog {
   static readonly windows = new Set<DesktopWindow>();
   /** Those of callers that have gone. */
   private static readonly leftWindows = new Set<DesktopWindow>();
+  private static readonly askers = new PinAskers();
   /** By token hash, the latest request that had come when the user refused, or when nobody answered. */
   private static readonly refusals = new Map<string, { turn: number; silence?: Error }>();
 
@@ -97,6 +99,7 @@ export class PINDialog {
     const refusal = PINDialog.refusals.get(token.hash);
     // Whoever refuses once has refused all that had come by then, but for what he asked for himself.
     if (refusal && caller.kind !== 'user' && currentTurn() <= refusal.turn) return giveUp(refusal.silence);
+    if (PINDialog.askers.isResting(caller)) throw new Error(t('error.pin-asked-too-often'));
     assertSameCard(token);
     // Since the token was loaded, wrong PINs may have locked it.
     this.token.update();
@@ -144,10 +147,12 @@ export class PINDialog {
     if (this.failure) throw this.failure;
     if (this.loginSuccess) return false;
     if (!window.isDestroyed) {
+      PINDialog.askers.countVain(caller, 'page gone');
       void isShown.then(() => this.leave(window));
       return true;
     }
     const { silence } = this;
+    if (!silence) PINDialog.askers.countVain(caller, 'closed by the user');
     PINDialog.refusals.set(token.hash, { turn: latestTurn(), silence });
     if (state.isLocked || state.isSpared) throw new Error(state.lockedText);
     return giveUp(silence);
