@@ -185,15 +185,15 @@ export class PINDialog {
    */
   private leave(window: DesktopWindow): void {
     if (window.isDestroyed) return;
-    const { windows, leftWindows } = PINDialog;
     const leftMs = performance.now();
-    leftWindows.add(window);
+    PINDialog.leftWindows.add(window);
     const look = setInterval(() => {
-      const hasSuccessor = [...windows, ...leftWindows].some((each) => each !== window && each.isFocused);
+      const others = [...PINDialog.windows, ...PINDialog.leftWindows].filter((each) => each !== window);
+      const hasSuccessor = others.some(({ isFocused }) => isFocused);
       if (hasSuccessor || performance.now() - leftMs > STAY_MS) window.close();
     }, LOOK_MS);
     window.on('closed', () => {
-      leftWindows.delete(window);
+      PINDialog.leftWindows.delete(window);
       clearInterval(look);
     });
     void this.load(window);
