@@ -8,6 +8,7 @@ import { obtainTnc } from '../certops/operations/terms';
 import { startResult } from '../certops/types';
 import { Misc } from '../core/misc';
 import { connectNotices, type Notices } from '../core/notices';
+import { program } from '../core/program';
 import { APIHandler } from '../localapi/api-handler';
 import { startTranslator } from '../locales';
 import { ProfileManager } from '../server/records/profile-manager';
@@ -205,6 +206,19 @@ describe('The terms window', () => {
       'Terms and conditions dialog timed out after 300 seconds',
     );
     expect([open.length, new Set(open), desktop.openWindows]).toEqual([300, new Set([1]), []]);
+  });
+
+  it('that goes with its browser, at the end of the desktop session, is declined only once the program ends too', async () => {
+    const order: string[] = [];
+    turnClock((sec) => {
+      if (sec === 1) desktop.windows[0]!.close();
+      else if (!program.isEnding) order.push('the program ends');
+      program.isEnding = sec > 1;
+    });
+    await obtainTnc(profile, 'enroll');
+    order.push('declined');
+    program.isEnding = false;
+    expect(order).toEqual(['the program ends', 'declined']);
   });
 
   it('that the user has open is left to the user', async () => {

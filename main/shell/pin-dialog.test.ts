@@ -247,7 +247,7 @@ describe('No PIN window opens', () => {
   });
 
   it.each([
-    { name: 'one refusal', end: (window: RecordingWindow) => window.close(), outcome: CANCELED },
+    { name: 'one refusal', end: (window: RecordingWindow) => type(window, ''), outcome: CANCELED },
     { name: 'nobody', end: () => vi.advanceTimersByTime(HOUR_MS), outcome: UNANSWERED },
   ])('a second time in a check that has met $name', async ({ end, outcome }) => {
     const check = runFor({ kind: 'schedule' }, async () => {

@@ -13,6 +13,7 @@ import { ConfigManager } from '../core/config/config-manager';
 import { toLogText } from '../core/log-text';
 import { Logger } from '../core/logger';
 import { Misc } from '../core/misc';
+import { waitForEnd } from '../core/program';
 import { onLanguageChange, t } from '../locales';
 import type { Slot } from '../pkcs11/slot';
 import type { TokenInfo } from '../pkcs11/token-info';
@@ -54,6 +55,8 @@ export class PINDialog {
 
   private loginSuccess = false;
   private failure: unknown;
+  /** The user has pressed "Close" or Escape. */
+  private isCanceled = false;
   /** Nobody has answered. */
   private silence: Error | undefined;
   /** The latest PIN on its way. */
@@ -154,6 +157,8 @@ export class PINDialog {
     const { silence } = this;
     if (!silence) PINDialog.askers.countVain(caller, 'closed by the user');
     PINDialog.refusals.set(token.hash, { turn: latestTurn(), silence });
+    // A check takes a refusal for an answer until the next day.
+    if (caller.kind === 'schedule' && !silence && !this.isCanceled) await waitForEnd();
     if (state.isLocked || state.isSpared) throw new Error(state.lockedText);
     return giveUp(silence);
   }
@@ -230,6 +235,7 @@ export class PINDialog {
     }
     const { cancel, pin }: Unchecked<PinMessage> = parameter;
     if (cancel === true || typeof pin !== 'string' || pin === '') {
+      this.isCanceled = true;
       window.close();
       return;
     }

@@ -1,5 +1,6 @@
 import type { CertOpsResult } from '../../../common/cert-ops-result';
 import type { CertProfileRecord } from '../../../common/cert-profile';
+import { waitForEnd } from '../../core/program';
 import { waitUntil } from '../../core/wait-until';
 import { t } from '../../locales';
 import { certOpsHooks } from '../certops-hooks';
@@ -31,5 +32,7 @@ export async function obtainTnc(profile: CertProfileRecord, type: AutoOperationT
     terms.closeDialog();
     return timedOut;
   }
-  return isAccepted ? result : { ...result, success: false, error: t('error.tnc-declined') };
+  if (isAccepted) return result;
+  await waitForEnd();
+  return { ...result, success: false, error: t('error.tnc-declined') };
 }

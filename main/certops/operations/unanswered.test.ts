@@ -8,6 +8,7 @@ import { loadToken, openModule, PIN } from '../../../testbed/harness/tokens';
 import { CertificateAction } from '../../automation/actions/certificate-action';
 import { JobManager } from '../../automation/job-manager';
 import { runFor } from '../../core/caller';
+import { Misc } from '../../core/misc';
 import { program } from '../../core/program';
 import { registerEvents } from '../../shell/events';
 import { PINDialog } from '../../shell/pin-dialog';
@@ -222,27 +223,45 @@ it('a locked PIN brings up no window, but a notice that leads to what helps', as
   ]);
 });
 
-it('who ends the program at a PIN window has refused nothing, and is asked again at the next start', async () => {
-  const check = vi.fn(() => CertMgmtService.getInstance().enrollCheck());
-  await withPolicy('Sign-in', onCard, async () => {
-    for (const start of ['first', 'next']) {
-      program.isEnding = false;
-      const jobs = new JobManager();
-      jobs.register('EnrollCheck', check);
-      jobs.execute({
-        name: 'EnrollCheck',
-        enable: true,
-        intervalSec: 86_400,
-        rememberLast: true,
-        randomSec: 0,
-      });
-      await vi.waitFor(() => expect(desktop.openWindows, start).toHaveLength(1), { timeout: 30_000 });
+it.each([
+  {
+    name: 'the program closes its windows',
+    end(window: RecordingWindow) {
       desktop.emit('before-quit');
-      desktop.openWindows[0]!.close();
-      await check.mock.results.at(-1)!.value;
-      await new Promise(setImmediate);
-      jobs.stopAll();
-      expect(noticesAbout('Sign-in')).toEqual([]);
-    }
-  });
-});
+      window.close();
+    },
+  },
+  {
+    name: 'the system ends the browser before the program',
+    end(window: RecordingWindow) {
+      vi.spyOn(Misc, 'sleep').mockImplementation(async () => void desktop.emit('before-quit'));
+      window.close();
+    },
+  },
+])(
+  'who logs out of his desktop at a PIN window is asked again at the next start, where $name',
+  async ({ end }) => {
+    const check = vi.fn(() => CertMgmtService.getInstance().enrollCheck());
+    await withPolicy('Sign-in', onCard, async () => {
+      for (const start of ['first', 'next']) {
+        program.isEnding = false;
+        const jobs = new JobManager();
+        jobs.register('EnrollCheck', check);
+        jobs.execute({
+          name: 'EnrollCheck',
+          enable: true,
+          intervalSec: 86_400,
+          rememberLast: true,
+          randomSec: 0,
+        });
+        await vi.waitFor(() => expect(desktop.openWindows, start).toHaveLength(1), { timeout: 30_000 });
+        end(desktop.openWindows[0]!);
+        await check.mock.results.at(-1)!.value;
+        await new Promise(setImmediate);
+        jobs.stopAll();
+        vi.restoreAllMocks();
+        expect(noticesAbout('Sign-in')).toEqual([]);
+      }
+    });
+  },
+);
