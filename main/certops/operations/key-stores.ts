@@ -40,6 +40,14 @@ export function getTargetToken(keyStoreIds: readonly string[]): BaseToken {
   throw new Error(t('error.no-token-found', { ksIds: keyStoreIds.join(' | '), interpolation: UNESCAPED }));
 }
 
+/** Those among which the user may choose. */
+export function findAllowedTokens(profile: CertProfileRecord): BaseToken[] {
+  const keyStoreIds = getKSIdsFromProfile(profile);
+  return TokenManager.getInstance()
+    .getTokens()
+    .filter((token) => isOfKeyStore(token, keyStoreIds));
+}
+
 /** The place for a profile's keys on a YubiKey; other tokens have no places. */
 export function getSlot({ id }: BaseToken, { policy }: CertProfileRecord): string | undefined {
   return id.startsWith('YUBIKEY') ? policy.yubikeySlot || YubiKeySlot.Authentication : undefined;
@@ -67,11 +75,7 @@ export function findOwnToken(
   // The store of Windows has a copy of what lies on a card.
   const cards = holders.filter(({ removable }) => removable);
   return [findTokenOfProof(id), ...cards, ...holders].find(
-    (token) =>
-      token &&
-      keyStoreIds.some((each) =>
-        each === PolicyKSType.ANY_HARDWARE ? token.removable : each === token.keyStoreId,
-      ),
+    (token) => token && isOfKeyStore(token, keyStoreIds),
   );
 }
 
@@ -93,6 +97,9 @@ export function checkTokenStatus(
   if (!isTpmAlone(keyStoreIds)) return { messageId: tokenNotFound, messageParm };
   return Misc.isWin() ? { messageId: tpmNotAvailable, messageParm } : undefined;
 }
+
+const isOfKeyStore = ({ keyStoreId, removable }: BaseToken, keyStoreIds: readonly string[]) =>
+  keyStoreIds.some((each) => (each === PolicyKSType.ANY_HARDWARE ? removable : each === keyStoreId));
 
 function allowedKeyStores({ name, policy }: CertProfileRecord): string[] {
   const { allowedKeyStores } = policy;

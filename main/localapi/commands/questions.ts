@@ -1,3 +1,4 @@
+import type { CertProfileRecord } from '../../../common/cert-profile';
 import type { CommandName, ReplyMembers } from '../../../common/commands';
 import { isRecord } from '../../../common/is-record';
 import type { Wish } from '../../../common/question';
@@ -5,13 +6,14 @@ import { isRegistrationOption } from '../../../common/token-results';
 import { NotifyManager } from '../../automation/notices/notify-manager';
 import { findUnknown } from '../../automation/scripts/known-actions';
 import { CertMgmtService } from '../../certops/cert-mgmt-service';
-import { getSlot } from '../../certops/operations/key-stores';
+import { findAllowedTokens, getSlot } from '../../certops/operations/key-stores';
 import { ConfigManager } from '../../core/config/config-manager';
 import { Misc } from '../../core/misc';
 import { DeviceManager } from '../../server/device/device-manager';
 import { HksCertManager } from '../../server/records/hks-cert-manager';
 import { ProfileManager } from '../../server/records/profile-manager';
 import { isNamedHost, originOf } from '../../server/sign-in/hosts';
+import type { BaseToken } from '../../token/base-token';
 import { HVLToken } from '../../token/kinds/hvl-token';
 import { TokenManager } from '../../token/token-manager';
 import { KEY_FORMATS, LONGEST_FILE } from './certificates';
@@ -180,11 +182,27 @@ async function aboutOperation(
   name: 'enroll' | 'renew' | 'recover',
   { operation, tokenId, profileId }: Parameter<'enroll' | 'renew' | 'recover'>,
 ): Promise<Wanted | undefined> {
+  if (operation === 'open') return aboutWindow(text(profileId));
   if (operation !== name) return undefined;
-  const token = tokenOf(tokenId);
   const profile = await ProfileManager.getInstance().get(text(profileId));
-  return profile && aboutPlace(tokenId, getSlot(token, profile));
+  return profile && aboutPlaceOf(profile, tokenOf(tokenId));
 }
+
+/**
+ * The window takes the keyboard from whoever is writing, and his keys can press "Submit" there, once a token is chosen. It
+ * chooses the only one by itself.
+ */
+async function aboutWindow(profileIds: string): Promise<Wanted | undefined> {
+  // It takes a list, and enrolls for the first.
+  const [profileId = ''] = profileIds.split(',');
+  const profile = await ProfileManager.getInstance().get(profileId);
+  if (!profile) return undefined;
+  const [token, ...others] = findAllowedTokens(profile);
+  return token && others.length === 0 ? aboutPlaceOf(profile, token) : undefined;
+}
+
+const aboutPlaceOf = (profile: CertProfileRecord, token: BaseToken) =>
+  aboutPlace(token.id, getSlot(token, profile));
 
 function aboutRegistration({ option }: Parameter<'registerToken' | 'registerProvider'>): Wanted | undefined {
   return isRegistrationOption(option) ? { wish: 'register-token', subject: '' } : undefined;
