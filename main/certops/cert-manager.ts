@@ -2,6 +2,7 @@ import type { CertOpsResult } from '../../common/cert-ops-result';
 import { KeyStoreIds } from '../../common/enums';
 import type { CertStatusResult } from '../../common/revocation';
 import type { DesktopWindow } from '../../platform/desktop/types';
+import type { Caller } from '../core/caller';
 import { Logger } from '../core/logger';
 import { Manager } from '../core/manager';
 import { once } from '../core/once';
@@ -121,6 +122,10 @@ export class CertManager extends Manager {
   /** The window in which the user enrolls, renews, recovers or resumes, while it is open. */
   get dialog(): DesktopWindow | undefined {
     return this.operationWindow.window;
+  }
+
+  get dialogOpener(): Caller | undefined {
+    return this.operationWindow.opener;
   }
 
   openDialog(...page: Parameters<OperationWindow['open']>): Promise<boolean> {

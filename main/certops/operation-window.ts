@@ -1,5 +1,6 @@
 import { desktop } from '../../platform/desktop';
 import type { DesktopWindow } from '../../platform/desktop/types';
+import { type Caller, currentCaller } from '../core/caller';
 import { onLanguageChange, t } from '../locales';
 import { ProfileManager } from '../server/records/profile-manager';
 import { certOpsHooks } from './certops-hooks';
@@ -12,6 +13,8 @@ const HEIGHT = 400;
 /** The one window in which the user enrolls, renews, recovers or resumes a certificate. */
 export class OperationWindow {
   window: DesktopWindow | undefined;
+  /** Who has asked for what it shows. */
+  opener: Caller | undefined;
 
   /**
    * Shows the operation's page. A window that is open already changes its page alone: its title stays, and so does
@@ -26,6 +29,7 @@ export class OperationWindow {
   ): Promise<boolean> {
     // The page shows what it finds in the cache.
     await ProfileManager.getInstance().getAll(true);
+    this.opener = currentCaller();
     const { showDevTools } = certOpsHooks;
     const window = this.window ?? this.create(type, title, showDevTools, onClosed);
     const query = {

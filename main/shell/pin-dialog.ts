@@ -13,6 +13,7 @@ import { ConfigManager } from '../core/config/config-manager';
 import { toLogText } from '../core/log-text';
 import { Logger } from '../core/logger';
 import { Misc } from '../core/misc';
+import { PageRests } from '../core/page-rests';
 import { waitForEnd } from '../core/program';
 import { onLanguageChange, t } from '../locales';
 import type { Slot } from '../pkcs11/slot';
@@ -23,7 +24,6 @@ import { assertSameCard } from '../token/same-card';
 import { sendUpdate } from '../token/send-update';
 import { tokenOfSlot } from '../token/token-of-slot';
 import { AppContext } from './app-context';
-import { PinAskers } from './pin-askers';
 import { PinState } from './pin-state';
 
 const log = Logger.getLogger('PINDialog');
@@ -37,6 +37,8 @@ const LONGEST_SILENCE_MS = 600_000;
 const LOOK_MS = 1000;
 /** How long the window stays when its page has gone. */
 const STAY_MS = 60_000;
+/** Within a minute: people load a page anew while it asks. */
+const FREE_RELOADS = 4;
 
 const LOGGED_IN_ALREADY: unknown[] = [CKR.USER_ALREADY_LOGGED_IN, CKR.USER_ANOTHER_ALREADY_LOGGED_IN];
 
@@ -49,7 +51,7 @@ export class PINDialog {
   static readonly windows = new Set<DesktopWindow>();
   /** Those of callers that have gone. */
   private static readonly leftWindows = new Set<DesktopWindow>();
-  private static readonly askers = new PinAskers();
+  private static readonly rests = new PageRests();
   /** By token hash, the latest request that had come when the user refused, or when nobody answered. */
   private static readonly refusals = new Map<string, { turn: number; silence?: Error }>();
 
@@ -102,7 +104,7 @@ export class PINDialog {
     const refusal = PINDialog.refusals.get(token.hash);
     // Whoever refuses once has refused all that had come by then, but for what he asked for himself.
     if (refusal && caller.kind !== 'user' && currentTurn() <= refusal.turn) return giveUp(refusal.silence);
-    if (PINDialog.askers.isResting(caller)) throw new Error(t('error.pin-asked-too-often'));
+    if (PINDialog.rests.isResting(caller)) throw new Error(t('error.asked-too-often'));
     assertSameCard(token);
     // Since the token was loaded, wrong PINs may have locked it.
     this.token.update();
@@ -150,12 +152,12 @@ export class PINDialog {
     if (this.failure) throw this.failure;
     if (this.loginSuccess) return false;
     if (!window.isDestroyed) {
-      PINDialog.askers.countVain(caller, 'page gone');
+      PINDialog.rests.countVain(caller, 'page gone', FREE_RELOADS);
       void isShown.then(() => this.leave(window));
       return true;
     }
     const { silence } = this;
-    if (!silence) PINDialog.askers.countVain(caller, 'closed by the user');
+    if (!silence) PINDialog.rests.countVain(caller, 'closed by the user');
     PINDialog.refusals.set(token.hash, { turn: latestTurn(), silence });
     // A check takes a refusal for an answer until the next day.
     if (caller.kind === 'schedule' && !silence && !this.isCanceled) await waitForEnd();

@@ -46,7 +46,7 @@ interface Rule<Name extends CommandName> {
 type Harmless =
   | ('hello' | 'service' | 'reload' | 'localInfo' | 'diagnostics/data' | 'diagnostics/archive')
   | ('token' | 'keystore' | 'refresh' | 'login' | 'logout' | 'changepin' | 'verifypin' | 'backupToken')
-  | ('certificate' | 'parseFile' | 'sign' | 'encrypt' | 'decrypt' | 'resume')
+  | ('certificate' | 'parseFile' | 'sign' | 'encrypt' | 'decrypt')
   | ('certProfile' | 'profileInstructions' | 'clientPolicy' | 'userInfo' | 'deviceSetting' | 'syncUser');
 
 /**
@@ -82,6 +82,8 @@ export const questions: { readonly [Name in Exclude<CommandName, Harmless>]: Rul
   enroll: { refused: {}, find: (parameter) => aboutOperation('enroll', parameter) },
   renew: { refused: {}, find: (parameter) => aboutOperation('renew', parameter) },
   recover: { refused: {}, find: (parameter) => aboutOperation('recover', parameter) },
+  // Its key is on the token already.
+  resume: { refused: {}, find: () => undefined },
 
   resetpin: { refused: { managementKey: '' }, find: ({ tokenId }) => aboutToken('reset-token', tokenId) },
   initToken: {

@@ -10,6 +10,7 @@ import { isNamedHost, originOf } from '../../server/sign-in/hosts';
 import { questions, type Wanted } from '../commands/questions';
 import { program } from '../program';
 import { APIDispatcher } from './api-dispatcher';
+import { assertUndisturbed } from './page-windows';
 
 const log = Logger.getLogger('APISession');
 
@@ -37,6 +38,7 @@ export async function askingFirst(
   if (!rule || !isRecord(parameter) || (await isTrusted(caller))) return run();
   let wanted: Wanted | undefined;
   try {
+    assertUndisturbed(caller, parameter);
     wanted = await rule.find(parameter);
     if (!wanted) return goOn({ replaceable: '' }, run);
     let isAllowed = true;
