@@ -6,11 +6,12 @@ import type { Browser, Page, Target } from 'puppeteer-core';
 import { prepareProfile } from './browser-profile';
 import { findBrowsers, rootArguments } from './find-browser';
 import { ORIGIN } from './page-server';
-import { openInUsersInstance } from './system-browser';
+import { isMacApplication, openInUsersInstance } from './system-browser';
 import type { DesktopLog } from './types';
 
 /** Every window begins with this page. An application window needs an address, and this one needs no network. */
 const BLANK_PAGE = 'data:text/html,<title>%20</title>';
+const NEW_WINDOW = /^\w+:\/\/newtab\/?$/;
 const OPEN_TIMEOUT_MS = 30_000;
 const RELOAD_INTERVAL_MS = 100;
 /** On a busy machine the browser writes for long what the pages have stored. */
@@ -269,16 +270,19 @@ export class Chromium {
       return;
     }
     const { log } = this.options;
-    const browser = target.browser().process()?.spawnfile;
+    const url = target.url();
+    const browser = target.browser().process()?.spawnfile ?? '';
     // With some keys held, a link within a window opens another one.
-    const isOwn = target.url().startsWith(ORIGIN);
-    if (browser && !isOwn && /^(https?|file):/.test(target.url())) {
-      openInUsersInstance(browser, target.url()).catch((error) =>
-        log.warn(`A link did not open: ${error.message}`),
+    const isLink = /^(https?|file):/.test(url) && !url.startsWith(ORIGIN);
+    // Who clicks on the browser's icon on a Mac gets the instance that runs already.
+    const isUsersWindow = isMacApplication(browser) && NEW_WINDOW.test(url);
+    if (browser && (isLink || isUsersWindow)) {
+      openInUsersInstance(browser, isLink ? url : undefined).catch((error) =>
+        log.warn(`The user's own browser did not open: ${error.message}`),
       );
     }
     // A window that the program did not ask for, such as one of the browser's own shortcuts opens.
-    log.debug(`A window that nobody asked for is closed: ${target.url()}`);
+    log.debug(`A window that nobody asked for is closed: ${url}`);
     target
       .page()
       .then((page) => page?.close())

@@ -24,15 +24,19 @@ export async function openInSystemBrowser(address: string, system = process.plat
   }
 }
 
+const MAC_APPLICATION = /^.+?\.app(?=\/)/;
+export const isMacApplication = (program: string) => MAC_APPLICATION.test(program);
+
 /**
- * For an address that the system has handed to the browser of the windows: to macOS every running instance of a browser
- * is that browser. Another start reaches the user's own instance, or becomes it.
+ * For an address, or a new window, that the system has asked of the browser of the windows: to macOS every running
+ * instance of a browser is that browser. Another start reaches the user's own instance, or becomes it.
  */
-export function openInUsersInstance(browser: string, address: string): Promise<void> {
-  const application = /^.+?\.app(?=\/)/.exec(browser)?.[0];
+export function openInUsersInstance(browser: string, address?: string): Promise<void> {
+  const application = MAC_APPLICATION.exec(browser)?.[0];
+  const wanted = address === undefined ? [] : [address];
   const command = application
-    ? ['open', '-n', '-a', application, '--args', address]
-    : [browser, ...rootArguments(), address];
+    ? ['open', '-n', '-a', application, '--args', ...wanted]
+    : [browser, ...rootArguments(), ...wanted];
   return start(command, STARTED_AFTER_MS);
 }
 

@@ -1,10 +1,11 @@
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { delimiter, join } from 'node:path';
+import { execFileSync } from 'node:child_process';
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { delimiter, dirname, join } from 'node:path';
 import puppeteer, { type Browser, type Page } from 'puppeteer-core';
 import { build } from 'vite';
 import { afterAll, afterEach, beforeAll, describe, expect, it, onTestFinished, vi } from 'vitest';
 import type { Bridge } from '../../common/channels';
-import { findBrowser } from './find-browser';
+import { findBrowser, rootArguments } from './find-browser';
 import { Keyboard } from './fixture/keyboard';
 import { type Machine, startMachine } from './fixture/machine';
 import { openInUsersInstance } from './system-browser';
@@ -424,11 +425,14 @@ describe('the bridge', () => {
 });
 
 describe('what leaves a window', () => {
+  let leaving: DesktopWindow;
   let page: Page;
-  beforeAll(async () => {
-    page = await pageOf(await openWindow());
-  });
-  afterAll(() => page.close());
+  const openAnother = async () => {
+    leaving = await openWindow();
+    page = await pageOf(leaving);
+  };
+  beforeAll(openAnother);
+  afterAll(() => leaving.close());
 
   it.each([
     {
@@ -468,6 +472,22 @@ describe('what leaves a window', () => {
     );
     await eventually(async () => expect(await client!.pages()).toHaveLength(1));
     expect(openInUsersInstance).not.toHaveBeenCalled();
+  });
+
+  it('is a new window of the browser that its user opens by the icon, where the system shows him ours', async () => {
+    leaving.close();
+    const browser = join(machine.home, 'Applications/Browser.app/Contents/MacOS/Browser');
+    mkdirSync(dirname(browser), { recursive: true });
+    writeFileSync(browser, `#!/bin/sh\nexec '${findBrowser()}' "$@"\n`, { mode: 0o755 });
+    vi.stubEnv('HKW_BROWSER', browser);
+    await openAnother();
+    vi.unstubAllEnvs();
+    vi.mocked(openInUsersInstance).mockResolvedValueOnce();
+    const profile = `--user-data-dir=${join(machine.home, 'application/browser')}`;
+    execFileSync(browser, [profile, ...rootArguments()], { stdio: 'ignore' });
+    await eventually(() => expect(openInUsersInstance).toHaveBeenCalledExactlyOnceWith(browser, undefined));
+    await eventually(async () => expect(await client!.pages()).toHaveLength(1));
+    vi.mocked(openInUsersInstance).mockClear();
   });
 
   it('saves a made file among the downloads, says where it is and spares an earlier one of the same name', async () => {
