@@ -13,6 +13,8 @@ import type { DesktopLog } from './types';
 const BLANK_PAGE = 'data:text/html,<title>%20</title>';
 const NEW_WINDOW = /^\w+:\/\/newtab\/?$/;
 const OPEN_TIMEOUT_MS = 30_000;
+/** For the browser after which none is left to try: on a busy machine its start takes long. */
+const LAST_OPEN_TIMEOUT_MS = 120_000;
 const RELOAD_INTERVAL_MS = 100;
 /** On a busy machine the browser writes for long what the pages have stored. */
 const CLOSE_TIMEOUT_MS = 20_000;
@@ -133,7 +135,8 @@ export class Chromium {
     let reason = 'No browser of the Chromium family was found. Install one, or name it in HKW_BROWSER.';
     for (const program of programs) {
       try {
-        const page = await this.start(program);
+        const isLast = program === programs.at(-1);
+        const page = await this.start(program, isLast ? LAST_OPEN_TIMEOUT_MS : OPEN_TIMEOUT_MS);
         if (program !== latest) this.remember(program);
         return page;
       } catch (error) {
@@ -172,7 +175,7 @@ export class Chromium {
     this.ending = this.end(browser);
   }
 
-  private async start(executablePath: string): Promise<Page> {
+  private async start(executablePath: string, timeout: number): Promise<Page> {
     // It takes as long to load as all the rest, and a start that only hands over an address needs no window.
     const { launch } = await import('puppeteer-core');
     await this.ending;
@@ -182,7 +185,7 @@ export class Chromium {
     if (this.options.debuggingPort) args.push('--remote-debugging-port=0');
     // Forbidden to be steered, the browser starts and never answers.
     const patience = new AbortController();
-    const timer = setTimeout(() => patience.abort(), OPEN_TIMEOUT_MS);
+    const timer = setTimeout(() => patience.abort(), timeout);
     const browser = await launch({
       executablePath,
       args,
@@ -193,7 +196,7 @@ export class Chromium {
       handleSIGINT: false,
       handleSIGTERM: false,
       handleSIGHUP: false,
-      timeout: OPEN_TIMEOUT_MS,
+      timeout,
       protocolTimeout: 0,
       signal: patience.signal,
     }).finally(() => clearTimeout(timer));
@@ -206,7 +209,7 @@ export class Chromium {
       if (this.pageCount > 0) this.options.onGone();
     });
     const opened = Promise.race([
-      browser.waitForTarget((target) => target.url() === BLANK_PAGE, { timeout: OPEN_TIMEOUT_MS }),
+      browser.waitForTarget((target) => target.url() === BLANK_PAGE, { timeout }),
       exited(browser.process()).then(() => undefined),
     ]);
     const [first] = await Promise.all([

@@ -147,6 +147,30 @@ describe('a window', () => {
     expect(await (await pageOf(window)).title()).toBe('Test window');
   });
 
+  it('opens although the only browser takes long to start, as on a busy machine', async () => {
+    const folder = mkdtempSync(join(machine.home, 'slow-'));
+    const [browser, begun, free] = ['browser', 'begun', 'free'].map((name) => join(folder, name)) as [
+      string,
+      string,
+      string,
+    ];
+    const script = `#!/bin/sh\ntouch '${begun}'\nuntil [ -e '${free}' ]; do sleep 0.1; done\nexec '${findBrowser()}' "$@"\n`;
+    writeFileSync(browser, script, { mode: 0o755 });
+    vi.stubEnv('HKW_BROWSER', browser);
+    const setTimer = vi.spyOn(globalThis, 'setTimeout');
+    const opening = open();
+    await eventually(() => expect(existsSync(begun)).toBe(true));
+    // What a minute brings.
+    for (const [run, delayMs = 0, ...args] of setTimer.mock.calls) {
+      if (delayMs >= 20_000 && delayMs <= 60_000) run(...args);
+    }
+    setTimer.mockRestore();
+    writeFileSync(free, '');
+    const page = await pageOf(await opening);
+    vi.unstubAllEnvs();
+    expect(await page.title()).toBe('Test window');
+  });
+
   it('is not the one of a link that the system hands to the browser while it starts', async () => {
     const browser = join(mkdtempSync(join(machine.home, 'link-')), 'browser');
     const link = 'https://example.org/early';
