@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import type { Page } from 'puppeteer-core';
+import { middleOfScreen, raise } from './frame';
 import type { DesktopLog, MessageBoxOptions } from './types';
-import { raise } from './window';
 
 const WIDTH = 460;
 
@@ -76,11 +76,11 @@ export class MessageBoxes {
     const load = () => page.goto('data:text/html,<!doctype html><meta charset="utf-8">');
     // A key that was pressed just before can still stop it once.
     await load().catch(load);
-    const [height, left, top] = await page.evaluate(draw, box, WIDTH);
+    const height = await page.evaluate(draw, box, WIDTH);
     const { windowId } = await session.send('Browser.getWindowForTarget');
     // A maximised window ignores its size.
     await session.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'normal' } });
-    const bounds = { left, top, width: WIDTH, height };
+    const bounds = await middleOfScreen(page, { width: WIDTH, height }, 1 / 3);
     await session.send('Browser.setWindowBounds', { windowId, bounds });
     await session.send('Input.setIgnoreInputEvents', { ignore: false });
     opened.raise = () => raise(page, session);
@@ -97,11 +97,8 @@ function imageAddress(path: string): string | undefined {
   }
 }
 
-/**
- * Runs in the page. Returns the height that the box needs and its place in the middle of the screen. Enter
- * presses the first button, Escape the last.
- */
-function draw(box: Box, width: number): [height: number, left: number, top: number] {
+/** Runs in the page. Returns the height that the box needs. Enter presses the first button, Escape the last. */
+function draw(box: Box, width: number): number {
   const element = (name: string, style: string, text = '') => {
     const made = document.createElement(name);
     made.style.cssText = style;
@@ -136,6 +133,5 @@ function draw(box: Box, width: number): [height: number, left: number, top: numb
   Object.assign(globalThis, { pressed });
   document.body.replaceChildren(row, buttons);
   buttons.querySelector('button')?.focus();
-  const height = Math.ceil(document.body.getBoundingClientRect().height) + outerHeight - innerHeight;
-  return [height, Math.round((screen.availWidth - width) / 2), Math.round((screen.availHeight - height) / 3)];
+  return Math.ceil(document.body.getBoundingClientRect().height) + outerHeight - innerHeight;
 }

@@ -1,5 +1,5 @@
 import { setTimeout as delay } from 'node:timers/promises';
-import type { CDPSession, Page, Protocol } from 'puppeteer-core';
+import type { CDPSession, Page } from 'puppeteer-core';
 import {
   DELIVER_FUNCTION,
   joinTexts,
@@ -11,6 +11,7 @@ import {
 import type { ReceiveChannel } from '../../common/channels';
 import { type Platform, platform } from '../host';
 import { Emitter } from './events';
+import { type Bounds, middleOfScreen, raise, takeKeys } from './frame';
 import { type Messaging, parsePageMessage } from './messaging';
 import { ORIGIN, servePage } from './page-server';
 import type { NativeWindow } from './surface';
@@ -97,16 +98,7 @@ export class BrowserWindow extends Emitter<WindowEvents> implements DesktopWindo
   }
 
   center(): void {
-    this.changeBounds(async (page) => {
-      const { width, height } = this.size;
-      const [screenWidth, screenHeight] = await page.evaluate(() => [screen.availWidth, screen.availHeight]);
-      return {
-        left: Math.max(0, Math.round((screenWidth! - width) / 2)),
-        top: Math.max(0, Math.round((screenHeight! - height) / 2)),
-        width,
-        height,
-      };
-    });
+    this.changeBounds((page) => middleOfScreen(page, this.size));
   }
 
   openDevTools(): void {
@@ -274,23 +266,6 @@ export class BrowserWindow extends Emitter<WindowEvents> implements DesktopWindo
     const processId = this.page?.browser().process()?.pid;
     return processId && !this.isDestroyed ? { processId, title: this.title } : undefined;
   }
-}
-
-type Bounds = Protocol.Browser.Bounds;
-
-/** Brings a page's window to the front, also when it is minimised. */
-export async function raise(page: Page, session: CDPSession): Promise<void> {
-  const { windowId, bounds } = await session.send('Browser.getWindowForTarget');
-  if (bounds.windowState === 'minimized') {
-    await session.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'normal' } });
-  }
-  await page.bringToFront();
-}
-
-async function takeKeys(page: Page, session: CDPSession): Promise<void> {
-  await session.send('Input.setIgnoreInputEvents', { ignore: false });
-  // A page that has loaded without keys doesn't get the focus by itself.
-  await page.bringToFront();
 }
 
 /** Runs in the page. The empty page that a window begins with has no such function. */

@@ -265,6 +265,20 @@ exec '${findBrowser()}' "$@" --app=${link}
     await resize(600, 650);
   });
 
+  it('opens in the middle of the screen that it lies on', async () => {
+    const window = await open();
+    const page = await pageOf(window);
+    // As on a screen that stands to the right of the first one, and has a bar at its top.
+    await page.evaluate(() => {
+      const place = { availLeft: 1400, availTop: 40, availWidth: 1000, availHeight: 700 };
+      for (const [name, value] of Object.entries(place)) Object.defineProperty(screen, name, { value });
+    });
+    window.center();
+    await eventually(async () =>
+      expect(await page.evaluate(() => [screenX, screenY])).toEqual([1400 + 150, 40 + 100]),
+    );
+  });
+
   describe('that is a dialog', () => {
     /** The user works in the window, for a moment at least. */
     const workIn = async (window: DesktopWindow) => {

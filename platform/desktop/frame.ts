@@ -1,0 +1,47 @@
+import type { CDPSession, Page, Protocol } from 'puppeteer-core';
+
+/** What the program does with the frames of the browser's windows. */
+
+export type Bounds = Protocol.Browser.Bounds;
+
+/** Brings a page's window to the front, also when it is minimised. */
+export async function raise(page: Page, session: CDPSession): Promise<void> {
+  const { windowId, bounds } = await session.send('Browser.getWindowForTarget');
+  if (bounds.windowState === 'minimized') {
+    await session.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'normal' } });
+  }
+  await page.bringToFront();
+}
+
+/** Ends the deafness in which a window loads. */
+export async function takeKeys(page: Page, session: CDPSession): Promise<void> {
+  await session.send('Input.setIgnoreInputEvents', { ignore: false });
+  // A page that has loaded without keys doesn't get the focus by itself.
+  await page.bringToFront();
+}
+
+/** The middle of the screen that the window lies on; `above` is the part of the free height that is left above it. */
+export async function middleOfScreen(
+  page: Page,
+  size: { width: number; height: number },
+  above = 1 / 2,
+): Promise<Bounds> {
+  const screen = await page.evaluate(findScreen);
+  return {
+    left: screen.left + Math.max(0, Math.round((screen.width - size.width) / 2)),
+    top: screen.top + Math.max(0, Math.round((screen.height - size.height) * above)),
+    ...size,
+  };
+}
+
+/** Runs in the page. A second screen begins where the first one ends. */
+function findScreen() {
+  const { availLeft: left, availTop: top, availWidth: width, availHeight: height } = screen as PlacedScreen;
+  return { left, top, width, height };
+}
+
+/** All browsers of the Chromium family have these too. */
+interface PlacedScreen extends Screen {
+  availLeft: number;
+  availTop: number;
+}
