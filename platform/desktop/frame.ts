@@ -4,6 +4,8 @@ import type { CDPSession, Page, Protocol } from 'puppeteer-core';
 
 export type Bounds = Protocol.Browser.Bounds;
 
+const LOADS = 10;
+
 /** Brings a page's window to the front, also when it is minimised. */
 export async function raise(page: Page, session: CDPSession): Promise<void> {
   const { windowId, bounds } = await session.send('Browser.getWindowForTarget');
@@ -11,6 +13,18 @@ export async function raise(page: Page, session: CDPSession): Promise<void> {
     await session.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'normal' } });
   }
   await page.bringToFront();
+}
+
+/** For a page that ignores keys: those that were on their way before can still stop it, one after the other. */
+export async function loadDeaf(page: Page, address: string): Promise<void> {
+  for (let triesLeft = LOADS; ; triesLeft--) {
+    try {
+      await page.goto(address);
+      return;
+    } catch (error) {
+      if (triesLeft === 1 || page.isClosed()) throw error;
+    }
+  }
 }
 
 /** Ends the deafness in which a window loads. */

@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs';
 import type { Page } from 'puppeteer-core';
-import { middleOfScreen, raise } from './frame';
+import { loadDeaf, middleOfScreen, raise } from './frame';
 import type { DesktopLog, MessageBoxOptions } from './types';
 
 const WIDTH = 460;
@@ -32,7 +32,8 @@ export class MessageBoxes {
       return earlier.answer;
     }
     const box: Partial<OpenBox> = {};
-    const answer = this.ask(options, box).finally(() => this.open.delete(key));
+    // Once it has its answer, the same text is a new question, however long the window takes to close.
+    const answer = this.ask(options, box, () => this.open.delete(key));
     this.open.set(key, Object.assign(box, { answer }));
     return answer;
   }
@@ -40,6 +41,7 @@ export class MessageBoxes {
   private async ask(
     { buttons = ['OK'], icon, limitMs, ...rest }: MessageBoxOptions,
     opened: Partial<OpenBox>,
+    onAnswer: () => void,
   ): Promise<number> {
     const byFrame = buttons.length - 1;
     let page: Page;
@@ -49,6 +51,7 @@ export class MessageBoxes {
       const text = `${rest.title}: ${rest.message}`;
       this.log.error(`A message box can't be shown (${(error as Error).message}). It says: ${text}`);
       process.stderr.write(`${text}\n`);
+      onAnswer();
       return byFrame;
     }
     const closed = new Promise<number>((resolve) => {
@@ -64,7 +67,9 @@ export class MessageBoxes {
       if (limitMs !== undefined) setTimeout(resolve, limitMs, -1).unref();
     });
     const answer = await Promise.race([pressed, closed, late]);
-    await page.close().catch(() => undefined);
+    onAnswer();
+    // A browser that ends with its last window may never say that this one has closed.
+    await Promise.race([closed, page.close().catch(() => undefined)]);
     return answer;
   }
 
@@ -73,9 +78,7 @@ export class MessageBoxes {
     // Escape would stop what loads, and count as the answer to a box that nobody has seen.
     await session.send('Input.setIgnoreInputEvents', { ignore: true });
     // The empty page may still be on its way, and would wipe the box away.
-    const load = () => page.goto('data:text/html,<!doctype html><meta charset="utf-8">');
-    // A key that was pressed just before can still stop it once.
-    await load().catch(load);
+    await loadDeaf(page, 'data:text/html,<!doctype html><meta charset="utf-8">');
     const height = await page.evaluate(draw, box, WIDTH);
     const { windowId } = await session.send('Browser.getWindowForTarget');
     // A maximised window ignores its size.

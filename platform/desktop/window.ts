@@ -121,7 +121,8 @@ export class BrowserWindow extends Emitter<WindowEvents> implements DesktopWindo
       page.browser().once('disconnected', () => this.close());
       this.page = page;
       await this.prepare(page);
-      if (this.isDestroyed) await page.close();
+      // A browser that ends with its last window may never say that this one has closed.
+      if (this.isDestroyed) page.close().catch(() => undefined);
       return page;
     } catch (error) {
       if (!this.isDestroyed) this.host.log.error(`"${this.title}" can't open: ${(error as Error).message}`);

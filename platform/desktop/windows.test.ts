@@ -576,8 +576,26 @@ describe('a message box', () => {
     await press('Updates', 'Yes');
     expect(await pressed).toBe(0);
     const closed = desktop.showMessageBox(question);
-    await (await boxPage('Updates')).close();
+    // Whether the browser says that it has closed isn't sure: it may end first.
+    (await boxPage('Updates')).close().catch(() => undefined);
     expect(await closed).toBe(1);
+  });
+
+  it('gives its answer although the browser never says that the window has closed, and asks anew meanwhile', async () => {
+    const pressed = desktop.showMessageBox(question);
+    const prototype: Page = Object.getPrototypeOf(await boxPage('Updates'));
+    const { close } = prototype;
+    let next: Promise<number> | undefined;
+    // As when the browser ends with its last window.
+    vi.spyOn(prototype, 'close').mockImplementationOnce(async function (this: Page) {
+      next = desktop.showMessageBox(question);
+      await close.call(this);
+      return new Promise(() => {});
+    });
+    await press('Updates', 'Yes');
+    expect(await pressed).toBe(0);
+    await press('Updates', 'No');
+    expect(await next).toBe(1);
   });
 
   it('opens although somebody presses Escape meanwhile, and takes that for an answer only then', async () => {
@@ -587,6 +605,18 @@ describe('a message box', () => {
     onTestFinished(() => clearInterval(timer));
     expect(await desktop.showMessageBox(question)).toBe(1);
     expect(log.debug).not.toHaveBeenCalledWith(expect.stringContaining('A message box has ended'));
+  });
+
+  it('opens although keys that were on their way stop it again and again', async () => {
+    const earlier = desktop.showMessageBox({ ...question, title: 'Earlier' });
+    const prototype: Page = Object.getPrototypeOf(await boxPage('Earlier'));
+    const load = vi.spyOn(prototype, 'goto');
+    for (let key = 1; key < 5; key++) load.mockRejectedValueOnce(new Error('net::ERR_ABORTED'));
+    const pressed = desktop.showMessageBox(question);
+    await press('Updates', 'Yes');
+    expect(await pressed).toBe(0);
+    await press('Earlier', 'No');
+    await earlier;
   });
 
   it('closes by itself when nobody answers in time', async () => {

@@ -186,7 +186,8 @@ describe('a new user', () => {
       return pages.find((page) => page.url().startsWith('data:'))!.waitForSelector('button');
     });
     expect(readFileSync(inHome('My letter.zip'))).toEqual(readFileSync(inHome('owner.p12.zip')));
-    await box!.click();
+    // The mouse would miss a box that has its text but takes no input yet.
+    await box!.evaluate((button) => button.click());
   });
 
   it('changes the PIN', async () => {

@@ -33,7 +33,8 @@ async function answer(text: string, button: string): Promise<void> {
     try {
       for (const page of await client.pages()) {
         if (!(await page.evaluate(() => document.body.textContent)).includes(text)) continue;
-        await (await page.$(`::-p-text(${button})`))!.click();
+        // The mouse would miss a box that has its text but takes no input yet.
+        await (await page.$(`::-p-text(${button})`))!.evaluate((element) => (element as HTMLElement).click());
         return;
       }
       throw new Error(`No box says "${text}"`);
