@@ -57,6 +57,8 @@ export class AppContext {
   private readonly lock = new Lock();
   /** Close windows whose tokens a reload takes away. */
   readonly windowsToClose: (() => void)[] = [];
+  /** While one of these is open the dashboard is busy, so the user gets them when he goes there. */
+  awaitedWindows: Iterable<DesktopWindow> = [];
 
   private constructor() {
     this.iconPath = `${this.assetPath}/icons/${Misc.isMac() ? 'hv-blue-512.png' : 'hv-blue-256.png'}`;
@@ -177,6 +179,9 @@ export class AppContext {
     window.on('ready-to-show', () => desktop().dock?.setIcon(this.aboutIconPath));
     window.on('ready-to-show', NotifyManager.getInstance().periodic);
     window.on('ready-to-show', () => desktop().dock?.show());
+    window.on('focus', () => {
+      for (const awaited of this.awaitedWindows) awaited.focus();
+    });
     window.on('closed', () => {
       this.dashboard = undefined;
       this.dashboardLoaded = false;

@@ -36,6 +36,7 @@ export function connectTokens(): void {
       if (await offerLost(CertManager.getInstance(), ...lost)) await runEnrollCheck();
     },
   });
+  AppContext.getInstance().awaitedWindows = PINDialog.windows;
   AppContext.getInstance().windowsToClose.push(() => {
     for (const window of PINDialog.windows) window.close();
   });

@@ -431,12 +431,16 @@ describe('The running program', () => {
       return { token, login, window, type };
     };
 
-    it('until one is right, under the overlay of the dashboard', async () => {
+    it('until one is right, under the overlay of the dashboard, where the user finds the window again', async () => {
       const dashboard = await openDashboard();
       PINDialog.setInfoMsg('For the signature');
       const { login, window, type } = await ask();
       expect(window.options).toMatchObject({ title: 'Token Logon', width: 580, height: 430, dialog: true });
       expect(window.loads[0]).toMatchObject({ target: 'pinpad', locale: 'en', infoMsg: 'For the signature' });
+      // Another program may lie over it.
+      window.isFocused = false;
+      dashboard.emit('focus');
+      expect(window.isFocused).toBe(true);
       type({ pin: PIN }, 'Dashboard');
       type({ pin: PIN }, 'PinPad', dashboard);
       type({ pin: 'wrong-5678' });

@@ -1,16 +1,19 @@
 import { readFileSync } from 'node:fs';
 import type { Page } from 'puppeteer-core';
-import { loadDeaf, middleOfScreen, raise } from './frame';
+import type { Asker, Askers } from './askers';
+import { loadDeaf, middleOfScreen, raise, takeKeys } from './frame';
 import type { DesktopLog, MessageBoxOptions } from './types';
 
 const WIDTH = 460;
+/** Of the page: tells that the user has gone there. */
+const FOCUS_FUNCTION = 'focused';
 
 type Box = Omit<MessageBoxOptions, 'limitMs'> & { buttons: string[] };
 
 interface OpenBox {
   answer: Promise<number>;
   /** There once the box can be seen. */
-  raise?: () => Promise<void>;
+  asker?: Asker;
 }
 
 /** Shows message boxes, each in a window of its own. */
@@ -20,6 +23,7 @@ export class MessageBoxes {
 
   constructor(
     private readonly openPage: () => Promise<Page>,
+    private readonly askers: Askers,
     private readonly log: DesktopLog,
   ) {}
 
@@ -28,7 +32,9 @@ export class MessageBoxes {
     const key = JSON.stringify(options);
     const earlier = this.open.get(key);
     if (earlier) {
-      earlier.raise?.().catch((error) => this.log.debug(`A message box stays where it is: ${error.message}`));
+      earlier.asker
+        ?.raise()
+        .catch((error) => this.log.debug(`A message box stays where it is: ${error.message}`));
       return earlier.answer;
     }
     const box: Partial<OpenBox> = {};
@@ -79,16 +85,29 @@ export class MessageBoxes {
     await session.send('Input.setIgnoreInputEvents', { ignore: true });
     // The empty page may still be on its way, and would wipe the box away.
     await loadDeaf(page, 'data:text/html,<!doctype html><meta charset="utf-8">');
-    const height = await page.evaluate(draw, box, WIDTH);
+    const asker: Asker = {
+      kind: 'box',
+      get native() {
+        const processId = page.browser().process()?.pid;
+        return processId && !page.isClosed() ? { processId, title: box.title } : undefined;
+      },
+      raise: () => raise(page, session),
+    };
+    await page.exposeFunction(FOCUS_FUNCTION, () => this.askers.use(asker));
+    const height = await page.evaluate(draw, box, WIDTH, FOCUS_FUNCTION);
     const { windowId } = await session.send('Browser.getWindowForTarget');
     // A maximised window ignores its size.
     await session.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'normal' } });
     const bounds = await middleOfScreen(page, { width: WIDTH, height }, 1 / 3);
     await session.send('Browser.setWindowBounds', { windowId, bounds });
-    await session.send('Input.setIgnoreInputEvents', { ignore: false });
-    opened.raise = () => raise(page, session);
-    await opened.raise();
-    return page.evaluate(() => (globalThis as unknown as { pressed: Promise<number> }).pressed);
+    opened.asker = asker;
+    try {
+      await this.askers.add(asker);
+      await takeKeys(page, session);
+      return await page.evaluate(() => (globalThis as unknown as { pressed: Promise<number> }).pressed);
+    } finally {
+      this.askers.remove(asker);
+    }
   }
 }
 
@@ -101,7 +120,7 @@ function imageAddress(path: string): string | undefined {
 }
 
 /** Runs in the page. Returns the height that the box needs. Enter presses the first button, Escape the last. */
-function draw(box: Box, width: number): number {
+function draw(box: Box, width: number, focusFunction: string): number {
   const element = (name: string, style: string, text = '') => {
     const made = document.createElement(name);
     made.style.cssText = style;
@@ -134,6 +153,7 @@ function draw(box: Box, width: number): number {
     });
   });
   Object.assign(globalThis, { pressed });
+  addEventListener('focus', (globalThis as unknown as Record<string, () => void>)[focusFunction]!);
   document.body.replaceChildren(row, buttons);
   buttons.querySelector('button')?.focus();
   return Math.ceil(document.body.getBoundingClientRect().height) + outerHeight - innerHeight;

@@ -9,8 +9,8 @@ export interface Surface {
   readonly dock?: Dock;
   /** Windows: a small image on the taskbar button of a browser's window. */
   setOverlayIcon?(window: NativeWindow, imagePath: string | undefined, description: string): void;
-  /** Keeps a browser's window above all others. False while the system knows of no such window. */
-  keepAbove?(window: NativeWindow): Promise<boolean>;
+  /** Keeps a browser's window above all others, or no longer. False while the system knows of no such window. */
+  keepAbove?(window: NativeWindow, isAbove: boolean): Promise<boolean>;
   /** Resolves when nothing of the program is left on the screen. */
   close(): void | Promise<void>;
 }

@@ -3,6 +3,7 @@ import { basename, dirname, isAbsolute, join, resolve } from 'node:path';
 import koffi from 'koffi';
 import type { InvokeChannel, SendChannel } from '../../common/channels';
 import { startFolder } from '../host';
+import { Askers } from './askers';
 import { Chromium } from './browser';
 import { MacSurface } from './darwin/surface';
 import { BusSurface } from './dbus/surface';
@@ -47,6 +48,7 @@ export class SystemDesktop extends Emitter<ApplicationEvents> implements Desktop
   private isQuitting = false;
   private readonly lock: InstanceLock;
   private readonly browser: Chromium;
+  private readonly askers: Askers;
   private readonly boxes: MessageBoxes;
   private readonly entries: SystemEntries;
   private readonly messaging = new Messaging();
@@ -73,7 +75,6 @@ export class SystemDesktop extends Emitter<ApplicationEvents> implements Desktop
       onUnusable: () => this.createNotification(options.explainMissingBrowser()).show(),
       debuggingPort: options.devTools,
     });
-    this.boxes = new MessageBoxes(() => this.browser.openPage(), log);
     const command = [process.execPath, resolve(process.argv[1] ?? '')];
     this.entries = new SystemEntries({ name, command, environment: options.environment });
     const SystemSurface = SURFACES[process.platform] ?? BusSurface;
@@ -82,6 +83,8 @@ export class SystemDesktop extends Emitter<ApplicationEvents> implements Desktop
       quit: () => this.quit(),
       activate: () => this.onActivate(),
     });
+    this.askers = new Askers(this.surface, log);
+    this.boxes = new MessageBoxes(() => this.browser.openPage(), this.askers, log);
   }
 
   start(): void {
@@ -188,25 +191,15 @@ export class SystemDesktop extends Emitter<ApplicationEvents> implements Desktop
       openOutside: (url) => {
         this.openExternal(url).catch((error) => log.warn(`A link did not open: ${error.message}`));
       },
-      onFocus: (window) => this.keepDialogInFront(window),
-      // Where the system has no way, there is nothing to wait for.
-      keepAbove: async (window) => (await this.surface.keepAbove?.(window)) ?? true,
+      askers: this.askers,
       setOverlayIcon: (...badge) => this.surface.setOverlayIcon?.(...badge),
     };
-  }
-
-  /** While a dialog is open, no other window may take the focus. Dialogs leave it to one another. */
-  private keepDialogInFront(focused: BrowserWindow): void {
-    if (focused.options.dialog) {
-      // The last one is the one that the user works with. One that has just closed doesn't come back.
-      if (this.windows.delete(focused)) this.windows.add(focused);
-    } else [...this.windows].findLast((window) => window.options.dialog)?.focus();
   }
 
   /** The system brings only the windows of the icon's own process to the front. */
   private onActivate(): void {
     this.emit('activate');
-    [...this.windows].at(-1)?.focus();
+    void (this.askers.latest ?? [...this.windows].at(-1))?.raise();
   }
 
   private onHandover(handover: Handover): void {

@@ -87,12 +87,14 @@ export interface WindowOptions {
   height: number;
   /** Path of an image. */
   icon?: string;
-  /** A fixed size, no minimising, above the other windows, and taking the focus back from those that are none. */
+  /** A fixed size, no minimising, and above the other windows where the system can do that. */
   dialog?: boolean;
   devTools?: boolean;
 }
 
 export interface WindowEvents {
+  /** The user has gone there. The program's own `focus()` counts only where no dialog keeps the keyboard. */
+  focus: [];
   /** The first page has loaded. */
   'ready-to-show': [];
   /** The window is gone, by whatever cause: `close()`, the page, the frame, or a browser that ended. */
@@ -112,7 +114,10 @@ export interface DesktopWindow extends EventSource<WindowEvents> {
   load(query?: Record<string, string>): Promise<void>;
   send<Channel extends ReceiveChannel>(channel: Channel, ...args: Pushes[Channel]): void;
   close(): void;
-  /** Brings the window to the front with the focus, restored if minimised. */
+  /**
+   * Brings the window to the front with the focus, restored if minimised. An open dialog or message box keeps the focus
+   * unless the user works in this window, or it is a dialog too.
+   */
   focus(): void;
   setTitle(title: string): void;
   /** Also the smallest size from now on. */

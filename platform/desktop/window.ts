@@ -1,4 +1,3 @@
-import { setTimeout as delay } from 'node:timers/promises';
 import type { CDPSession, Page } from 'puppeteer-core';
 import {
   DELIVER_FUNCTION,
@@ -10,6 +9,7 @@ import {
 } from '../../common/bridge-protocol';
 import type { ReceiveChannel } from '../../common/channels';
 import { type Platform, platform } from '../host';
+import type { Asker, Askers } from './askers';
 import { Emitter } from './events';
 import { type Bounds, middleOfScreen, raise, takeKeys } from './frame';
 import { type Messaging, parsePageMessage } from './messaging';
@@ -29,15 +29,18 @@ export interface WindowHost {
   openPage(): Promise<Page>;
   bridgeScript(): string;
   openOutside(url: string): void;
-  onFocus(window: BrowserWindow): void;
-  keepAbove(window: NativeWindow): Promise<boolean>;
+  readonly askers: Askers;
   setOverlayIcon(window: NativeWindow, imagePath: string | undefined, description: string): void;
 }
 
 /** A page in an application window of the browser. */
-export class BrowserWindow extends Emitter<WindowEvents> implements DesktopWindow {
+export class BrowserWindow extends Emitter<WindowEvents> implements DesktopWindow, Asker {
+  /** Only dialogs are among the askers. */
+  readonly kind = 'dialog';
   isDestroyed = false;
   isFocused = false;
+  /** The program has brought it up, and the keyboard goes on to a dialog. */
+  private isOnlyShown = false;
   private isLoaded = false;
   private opening: Promise<Page | undefined> | undefined;
   private page: Page | undefined;
@@ -60,6 +63,11 @@ export class BrowserWindow extends Emitter<WindowEvents> implements DesktopWindo
     return this.page?.url() ?? '';
   }
 
+  get native(): NativeWindow | undefined {
+    const processId = this.page?.browser().process()?.pid;
+    return processId && !this.isDestroyed ? { processId, title: this.title } : undefined;
+  }
+
   async load(query: Record<string, string> = {}): Promise<void> {
     this.opening ??= this.open();
     const page = await this.opening;
@@ -79,12 +87,17 @@ export class BrowserWindow extends Emitter<WindowEvents> implements DesktopWindo
     if (this.isDestroyed) return;
     this.isDestroyed = true;
     this.isFocused = false;
+    this.host.askers.remove(this);
     this.emit('closed');
     this.page?.close().catch(() => undefined);
   }
 
   focus(): void {
-    this.changeFrame(raise);
+    this.bringUp(raise);
+  }
+
+  raise(): Promise<unknown> {
+    return this.changeFrame(raise);
   }
 
   setTitle(title: string): void {
@@ -168,15 +181,37 @@ export class BrowserWindow extends Emitter<WindowEvents> implements DesktopWindo
     this.deliver({ kind: 'title', title: this.title });
     if (this.isLoaded) return;
     this.isLoaded = true;
-    this.changeFrame(takeKeys);
     // While a window opens, the browser can lose the size that it was given.
     this.center();
-    if (this.options.dialog) {
-      this.keepAbove().catch((error) =>
-        this.host.log.debug(`"${this.title}" may lie behind others: ${error.message}`),
-      );
-    }
+    const isInSight = this.options.dialog && this.host.askers.add(this);
+    this.bringUp(async (page, session) => {
+      await isInSight;
+      await takeKeys(page, session);
+    });
     this.emit('ready-to-show');
+  }
+
+  /** The program shows a window by itself. Who answers a dialog goes on with that, unless he works in this window. */
+  private bringUp(bring: typeof raise): void {
+    const isInUse = this.isFocused && !this.isOnlyShown;
+    const dialog = this.options.dialog || isInUse ? undefined : this.host.askers.latest;
+    this.changeFrame(bring);
+    if (!dialog) return;
+    this.isOnlyShown = true;
+    this.changeFrame(async () => {
+      await dialog.raise();
+      // The system may have left the keyboard where it was.
+      if (!this.isFocused) this.isOnlyShown = false;
+    });
+  }
+
+  private onFocus(isFocused: boolean): void {
+    this.isFocused = isFocused;
+    if (!isFocused) this.isOnlyShown = false;
+    else if (!this.isOnlyShown) {
+      this.host.askers.use(this);
+      this.emit('focus');
+    }
   }
 
   private receive(text: string): void {
@@ -201,8 +236,7 @@ export class BrowserWindow extends Emitter<WindowEvents> implements DesktopWindo
         this.host.openOutside(message.url);
         break;
       case 'focus':
-        this.isFocused = message.focused;
-        if (message.focused) this.host.onFocus(this);
+        this.onFocus(message.focused);
         break;
       case 'resized':
         this.keepSize();
@@ -245,27 +279,14 @@ export class BrowserWindow extends Emitter<WindowEvents> implements DesktopWindo
     });
   }
 
-  private changeFrame(change: (page: Page, session: CDPSession) => Promise<unknown>): void {
+  private changeFrame(change: (page: Page, session: CDPSession) => Promise<unknown>): Promise<unknown> {
     this.frameChanges = this.frameChanges.then(async () => {
       if (!this.page || !this.session || this.isDestroyed) return;
       await change(this.page, this.session).catch((error) =>
         this.host.log.debug(`The frame of "${this.title}" stays as it is: ${error.message}`),
       );
     });
-  }
-
-  /** The browser offers no window above the others, and its frame takes the title over from the page a moment later. */
-  private async keepAbove(): Promise<void> {
-    for (let tries = 10; tries > 0 && this.native; tries--) {
-      if (await this.host.keepAbove(this.native)) return;
-      await delay(100);
-    }
-  }
-
-  /** Nothing without a browser. */
-  private get native(): NativeWindow | undefined {
-    const processId = this.page?.browser().process()?.pid;
-    return processId && !this.isDestroyed ? { processId, title: this.title } : undefined;
+    return this.frameChanges;
   }
 }
 

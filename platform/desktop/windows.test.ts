@@ -1,5 +1,13 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { delimiter, dirname, join } from 'node:path';
 import puppeteer, { type Browser, type Page } from 'puppeteer-core';
 import { build } from 'vite';
@@ -279,51 +287,93 @@ exec '${findBrowser()}' "$@" --app=${link}
     );
   });
 
-  describe('that is a dialog', () => {
-    /** The user works in the window, for a moment at least. */
-    const workIn = async (window: DesktopWindow) => {
-      const page = await pageOf(window);
-      await page.evaluate(() => {
-        addEventListener('focus', () => Object.assign(globalThis, { hadFocus: true }));
+  describe('and others that wait for an answer', () => {
+    const question: MessageBoxOptions = { type: 'info', title: 'Question', message: 'Now?' };
+    const openBox = async () => {
+      const answer = desktop.showMessageBox(question);
+      const page = await findPage(async (each) => (await each.title().catch(() => '')) === question.title);
+      onTestFinished(async () => {
+        page.close().catch(() => undefined);
+        await answer;
       });
-      // The first try can come while the windows still settle.
-      await eventually(async () => {
-        await page.bringToFront();
-        expect(await page.evaluate(() => 'hadFocus' in globalThis)).toBe(true);
+      return page;
+    };
+    const openDialog = async () => pageOf(await open({ dialog: true }, { target: 'dialog' }));
+
+    /** Which of the pages hears the keyboard, once it has come to rest. */
+    const findListener = async (pages: Record<string, Page>) => {
+      const keyboard = new Keyboard();
+      for (const page of Object.values(pages)) {
+        await page.evaluate(() => {
+          Object.assign(globalThis, { heard: false });
+          addEventListener('keydown', () => Object.assign(globalThis, { heard: true }), { once: true });
+        });
+      }
+      return eventually(async () => {
+        keyboard.press('a');
+        for (const [name, page] of Object.entries(pages)) {
+          if (await page.evaluate(() => (globalThis as unknown as { heard: boolean }).heard)) return name;
+        }
+        throw new Error('Nobody hears the keyboard');
       });
     };
+    /** Until all that the program has asked of the frame is done. */
+    const settle = async (window: DesktopWindow) => {
+      const page = await pageOf(window);
+      const height = (await page.evaluate(() => innerHeight)) + 10;
+      window.setSize(700, height);
+      await eventually(async () => expect(await page.evaluate(() => innerHeight)).toBe(height));
+    };
 
-    it('stays above the others, once the system knows it by its title', async () => {
+    it.each([
+      { asker: 'a dialog', openAsker: openDialog },
+      { asker: 'a message box', openAsker: openBox },
+    ])(
+      'leaves the keyboard to $asker when the program shows it, and has it when the user goes there',
+      async ({ openAsker }) => {
+        const window = await open({}, { target: 'other' });
+        const other = await pageOf(window);
+        const asker = await openAsker();
+        const pages = { other, asker };
+        await eventually(async () => expect(await asker.evaluate(() => document.hasFocus())).toBe(true));
+        window.focus();
+        await settle(window);
+        expect(await findListener(pages)).toBe('asker');
+
+        await eventually(async () => {
+          await other.bringToFront();
+          expect(window.isFocused).toBe(true);
+        });
+        await settle(window);
+        expect(await findListener(pages)).toBe('other');
+        // He works there already.
+        window.focus();
+        await settle(window);
+        expect(await findListener(pages)).toBe('other');
+
+        const late = await open({}, { target: 'late' });
+        await settle(late);
+        expect(await findListener({ ...pages, late: await pageOf(late) })).toBe('asker');
+      },
+    );
+
+    it('lies below dialogs, and below boxes as long as there is a dialog, once the system knows them by their titles', async () => {
       const folder = mkdtempSync(join(machine.home, 'window-manager-'));
-      const script = `#!/bin/sh\necho "$*" >> '${folder}/told'\n[ $(wc -l < '${folder}/told') = 2 ]\n`;
+      const script = `#!/bin/sh\necho "$3 $5" >> '${folder}/told'\n[ $(wc -l < '${folder}/told') != 1 ]\n`;
       writeFileSync(join(folder, 'wmctrl'), script, { mode: 0o755 });
       vi.stubEnv('PATH', `${folder}${delimiter}${process.env['PATH']}`);
-      await open({ dialog: true });
-      const told = () => readFileSync(join(folder, 'told'), 'utf8');
-      await eventually(() => expect(told()).toBe('-F -r Test window -b add,above\n'.repeat(2)));
-      vi.unstubAllEnvs();
-    });
-
-    it('takes the focus back from another window', async () => {
-      const other = await open({}, { target: 'other' });
-      const dialog = await open({ dialog: true });
-      await eventually(() => expect(dialog.isFocused).toBe(true));
-      await workIn(other);
-      await eventually(() => expect([other.isFocused, dialog.isFocused]).toEqual([false, true]));
+      const told = () => readFileSync(join(folder, 'told'), 'utf8').trimEnd().split('\n');
+      const expected: string[] = [];
+      const expectNext = async (...orders: string[]) => {
+        expected.push(...orders);
+        await eventually(() => expect(told()).toEqual(expected));
+      };
+      await openBox();
+      const dialog = await open({ title: 'Dialog', dialog: true });
+      await expectNext('Question add,above', 'Question add,above', 'Dialog add,above');
       dialog.close();
-      other.focus();
-      await eventually(() => expect(other.isFocused).toBe(true));
-    });
-
-    it('leaves the focus to another dialog, which then takes it back from the rest', async () => {
-      const other = await open({}, { target: 'other' });
-      const first = await open({ dialog: true }, { target: 'first' });
-      const second = await open({ dialog: true }, { target: 'second' });
-      await eventually(() => expect(second.isFocused).toBe(true));
-      await workIn(first);
-      await workIn(other);
-      const windows = [other, first, second];
-      await eventually(() => expect(windows.map(({ isFocused }) => isFocused)).toEqual([false, true, false]));
+      await expectNext('Question remove,above');
+      vi.unstubAllEnvs();
     });
   });
 

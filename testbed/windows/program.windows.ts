@@ -164,6 +164,21 @@ describe('a user whose Windows speaks German', () => {
     }
   });
 
+  it('sees a message box above the PIN window, and no longer above other programs once that has gone', async () => {
+    const client = await LocalApiClient.open(`http://localhost:${ports}`);
+    const login = client.run('login', { tokenId, userType: UserType.USER }).catch(() => undefined);
+    const pinWindow = await findPage(germanPages['pin-pad'].label['enter-pin']);
+    const { hand } = windows.standIns;
+    await hand.choose(german.menu.about);
+    // Windows keeps those of the test before in sight.
+    await hand.seeAbove('Halvern Keyward', 'Token Logon', 'Token Logon');
+    pinWindow.close().catch(() => undefined);
+    await login;
+    await hand.seeAbove('Token Logon', 'Token Logon');
+    const box = await findPage('Copyright');
+    await box.evaluate(() => document.querySelector('button')!.click());
+  });
+
   it('ends the program with the last entry of the menu behind the tray icon, and its notices with it', async () => {
     const { hand } = windows.standIns;
     const { menu } = german;

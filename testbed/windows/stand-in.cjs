@@ -26,7 +26,7 @@ outside.write(`${JSON.stringify(call)}\n`);
 outside.on('error', () => process.exit(1));
 
 if (isPiped) {
-  for (let token = 1; token <= 2; token++) showWindow('Token Logon');
+  for (const title of ['Token Logon', 'Token Logon', 'Halvern Keyward']) showWindow(title);
   createReadStream('', { fd: 3 }).pipe(outside);
   outside.pipe(createWriteStream('', { fd: 4 }));
   // An orderly exit would wait for the read from the first pipe, and the program for this exit.
@@ -43,7 +43,7 @@ if (isPiped) {
   });
 }
 
-/** The browser's own windows are outside, where Windows doesn't see them. It sees these in the place of two of them. */
+/** The browser's own windows are outside, where Windows doesn't see them. It sees these in the place of some of them. */
 function showWindow(title) {
   // A program in one file finds packages only this way.
   const koffi = createRequire('C:/stand-ins/')('@koromix/koffi-win32-x64');

@@ -29,9 +29,9 @@ export class BusSurface implements Surface {
   }
 
   /** Many X11 desktops do it through this program. */
-  keepAbove({ title }: NativeWindow): Promise<boolean> {
+  keepAbove({ title }: NativeWindow, isAbove: boolean): Promise<boolean> {
     return new Promise((resolve) => {
-      spawn('wmctrl', ['-F', '-r', title, '-b', 'add,above'], { stdio: 'ignore' })
+      spawn('wmctrl', ['-F', '-r', title, '-b', isAbove ? 'add,above' : 'remove,above'], { stdio: 'ignore' })
         // Without it no other try helps either.
         .on('error', () => resolve(true))
         .on('exit', (code) => resolve(code === 0));

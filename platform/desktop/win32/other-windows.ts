@@ -9,6 +9,7 @@ import {
 /** Windows of other processes. */
 
 const HWND_TOPMOST = -1;
+const HWND_NOTOPMOST = -2;
 const SWP_NOSIZE = 0x1;
 const SWP_NOMOVE = 0x2;
 const SWP_NOACTIVATE = 0x10;
@@ -21,11 +22,11 @@ const WS_EX_TOPMOST = 0x8;
  * Leaves the keyboard where it is. False when the process has no window of this title but those that lie there already:
  * several tokens can ask for their PINs.
  */
-export function keepAbove(processId: number, title: string): boolean {
-  const isBelow = (window: Handle) => (GetWindowLong(window, GWL_EXSTYLE) & WS_EX_TOPMOST) === 0;
-  const window = findWindow(processId, title, isBelow);
+export function keepAbove(processId: number, title: string, isAbove: boolean): boolean {
+  const liesAbove = (window: Handle) => (GetWindowLong(window, GWL_EXSTYLE) & WS_EX_TOPMOST) !== 0;
+  const window = findWindow(processId, title, (found) => liesAbove(found) !== isAbove);
   const flags = SWP_NOSIZE | SWP_NOMOVE | SWP_NOACTIVATE | SWP_ASYNCWINDOWPOS;
-  return window !== null && SetWindowPos(window, HWND_TOPMOST, 0, 0, 0, 0, flags);
+  return window !== null && SetWindowPos(window, isAbove ? HWND_TOPMOST : HWND_NOTOPMOST, 0, 0, 0, 0, flags);
 }
 
 export function findWindow(processId: number, title: string, isWanted = (_window: Handle) => true): Handle {

@@ -36,8 +36,8 @@ export class WindowsSurface implements Surface {
   }
 
   /** Windows lets no program to the front with which the user isn't working, but its windows may lie above the others. */
-  async keepAbove(window: NativeWindow): Promise<boolean> {
-    return Boolean(await this.startThread().ask({ kind: 'above', ...window }));
+  async keepAbove(window: NativeWindow, isAbove: boolean): Promise<boolean> {
+    return Boolean(await this.startThread().ask({ kind: 'above', ...window, isAbove }));
   }
 
   async close(): Promise<void> {

@@ -11,8 +11,8 @@ export type ThreadRequest =
   | { kind: 'menu'; entries: MenuEntry[] }
   /** Puts a small image on the taskbar button of another process's window, or removes it. */
   | { kind: 'overlay'; processId: number; title: string; imagePath?: string; description: string }
-  /** Keeps another process's window above all others. The answer is 0 when there is no such window. */
-  | { kind: 'above'; processId: number; title: string };
+  /** Keeps another process's window above all others, or no longer. The answer is 0 when there is no such window. */
+  | { kind: 'above'; processId: number; title: string; isAbove: boolean };
 
 export type ThreadMessage =
   | { kind: 'answer'; id: number; value: number }

@@ -69,7 +69,7 @@ function answer(request: ThreadRequest): number {
       taskbar.setOverlay(request.processId, request.title, request.imagePath, request.description);
       return 0;
     case 'above':
-      return Number(keepAbove(request.processId, request.title));
+      return Number(keepAbove(request.processId, request.title, request.isAbove));
   }
 }
 
