@@ -12,7 +12,7 @@ export interface Asker {
 }
 
 /** A browser's frame takes the title over from the page a moment later, on a busy machine after seconds. */
-const TITLE_DELAYS_MS = [100, 200, 400, 800, 1600, 3200];
+const TITLE_DELAYS_MS = [0, 100, 200, 400, 800, 1600];
 
 /**
  * The dialogs and message boxes that the user sees. Dialogs lie above all other programs where the system can do that.
@@ -66,9 +66,9 @@ export class Askers {
   private async move(asker: Asker, isAbove: boolean): Promise<void> {
     try {
       for (const delayMs of TITLE_DELAYS_MS) {
+        await delay(delayMs);
         // Where the system has no way, there is nothing to wait for.
         if (!asker.native || ((await this.surface.keepAbove?.(asker.native, isAbove)) ?? true)) return;
-        await delay(delayMs);
       }
     } catch (error) {
       this.log.debug(`A window may lie behind others: ${(error as Error).message}`);

@@ -564,6 +564,8 @@ describe('what leaves a window', () => {
 
   it('is a new window of the browser that its user opens by the icon, where the system shows him ours', async () => {
     leaving.close();
+    // As long as it runs, the earlier browser opens the next window.
+    await eventually(() => expect(client!.connected).toBe(false));
     const browser = join(machine.home, 'Applications/Browser.app/Contents/MacOS/Browser');
     mkdirSync(dirname(browser), { recursive: true });
     writeFileSync(browser, `#!/bin/sh\nexec '${findBrowser()}' "$@"\n`, { mode: 0o755 });
