@@ -9,16 +9,15 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { delimiter, dirname, join } from 'node:path';
-import puppeteer, { type Browser, type Page } from 'puppeteer-core';
-import { build } from 'vite';
+import type { Page } from 'puppeteer-core';
 import { afterAll, afterEach, beforeAll, describe, expect, it, onTestFinished, vi } from 'vitest';
 import type { Bridge } from '../../common/channels';
 import { findBrowser, rootArguments } from './find-browser';
 import { Keyboard } from './fixture/keyboard';
-import { type Machine, startMachine } from './fixture/machine';
+import type { Machine } from './fixture/machine';
+import { eventually, SeenDesktop } from './fixture/seen-desktop';
 import { openInUsersInstance } from './system-browser';
-import { SystemDesktop } from './system-desktop';
-import type { Desktop, DesktopWindow, MessageBoxOptions, WindowOptions } from './types';
+import type { Desktop, DesktopWindow } from './types';
 
 declare const ipc: Bridge;
 
@@ -27,73 +26,19 @@ vi.mock(import('./system-browser'), { spy: true });
 // Starting a browser takes long on a busy machine.
 vi.setConfig({ testTimeout: 90_000 });
 
-const log = { error: vi.fn(), warn: vi.fn(), info: vi.fn(), debug: vi.fn() };
+let seen: SeenDesktop;
 let machine: Machine;
 let desktop: Desktop;
-let client: Browser | undefined;
+let log: SeenDesktop['log'];
 
 beforeAll(async () => {
-  machine = await startMachine();
-  // As in a development run that poses as Windows, for a user with these languages.
-  Object.assign(process.env, {
-    NODE_ENV: 'development',
-    HKW_PLATFORM: 'win',
-    LANGUAGE: 'de_CH:fr',
-    LC_ALL: 'C',
-  });
-  const bridgeFolder = join(machine.home, 'bridge');
-  await build({
-    configFile: join(import.meta.dirname, '../../bridge/vite.config.ts'),
-    logLevel: 'warn',
-    build: { outDir: bridgeFolder },
-  });
-  desktop = new SystemDesktop({
-    name: 'Test program',
-    home: join(machine.home, 'application'),
-    pages: join(import.meta.dirname, 'fixture'),
-    appId: 'test.program',
-    systemThread: '',
-    bridgeScript: join(bridgeFolder, 'bridge.js'),
-    log,
-    explainMissingBrowser: () => ({ title: 'No browser', body: 'Install one' }),
-    explainUnsavedFile: (name) => ({ title: 'Not saved', body: name }),
-    devTools: true,
-    assumeOnline: true,
-  });
-  expect(await desktop.requestSingleInstanceLock()).toBe(true);
+  seen = await SeenDesktop.start();
+  ({ machine, desktop, log } = seen);
 });
+afterAll(() => seen.stop());
 
-async function openWindow(options: Partial<WindowOptions> = {}, query?: Record<string, string>) {
-  const window = desktop.openWindow({ title: 'Test window', width: 700, height: 500, ...options });
-  await window.load(query);
-  return window;
-}
-
-afterAll(async () => {
-  await client?.disconnect();
-  await machine.stop();
-});
-
-/** The windows as a person meets them: through a client of its own, not through the program. */
-async function findPage(matches: (page: Page) => boolean | Promise<boolean>): Promise<Page> {
-  return vi.waitFor(
-    async () => {
-      if (!client?.connected)
-        client = await puppeteer.connect({ browserURL: debuggingAddress(), defaultViewport: null });
-      for (const page of await client.pages()) if (await matches(page)) return page;
-      throw new Error(`No such window is open, only ${(await client.pages()).map((page) => page.url())}`);
-    },
-    { timeout: 60_000, interval: 100 },
-  );
-}
-
-function debuggingAddress(): string {
-  const file = join(machine.home, 'application/browser/DevToolsActivePort');
-  return `http://127.0.0.1:${readFileSync(file, 'utf8').split('\n')[0]}`;
-}
-
-const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: 30_000, interval: 50 });
-const pageOf = (window: DesktopWindow) => findPage((page) => page.url() === window.address);
+const openWindow = (...options: Parameters<SeenDesktop['openWindow']>) => seen.openWindow(...options);
+const pageOf = (window: DesktopWindow) => seen.pageOf(window);
 const closing = (window: DesktopWindow) =>
   new Promise<void>((resolve) => window.on('closed', () => resolve()));
 
@@ -195,7 +140,7 @@ exec '${findBrowser()}' "$@" --app=${link}
     vi.unstubAllEnvs();
     expect(await page.title()).toBe('Test window');
     expect(openInUsersInstance).toHaveBeenCalledExactlyOnceWith(browser, link);
-    await eventually(async () => expect(await client!.pages()).toHaveLength(1));
+    await eventually(async () => expect(await seen.client!.pages()).toHaveLength(1));
     vi.mocked(openInUsersInstance).mockClear();
   });
 
@@ -287,96 +232,6 @@ exec '${findBrowser()}' "$@" --app=${link}
     );
   });
 
-  describe('and others that wait for an answer', () => {
-    const question: MessageBoxOptions = { type: 'info', title: 'Question', message: 'Now?' };
-    const openBox = async () => {
-      const answer = desktop.showMessageBox(question);
-      const page = await findPage(async (each) => (await each.title().catch(() => '')) === question.title);
-      onTestFinished(async () => {
-        page.close().catch(() => undefined);
-        await answer;
-      });
-      return page;
-    };
-    const openDialog = async () => pageOf(await open({ dialog: true }, { target: 'dialog' }));
-
-    /** Which of the pages hears the keyboard, once it has come to rest. */
-    const findListener = async (pages: Record<string, Page>) => {
-      const keyboard = new Keyboard();
-      for (const page of Object.values(pages)) {
-        await page.evaluate(() => {
-          Object.assign(globalThis, { heard: false });
-          addEventListener('keydown', () => Object.assign(globalThis, { heard: true }), { once: true });
-        });
-      }
-      return eventually(async () => {
-        keyboard.press('a');
-        for (const [name, page] of Object.entries(pages)) {
-          if (await page.evaluate(() => (globalThis as unknown as { heard: boolean }).heard)) return name;
-        }
-        throw new Error('Nobody hears the keyboard');
-      });
-    };
-    /** Until all that the program has asked of the frame is done. */
-    const settle = async (window: DesktopWindow) => {
-      const page = await pageOf(window);
-      const height = (await page.evaluate(() => innerHeight)) + 10;
-      window.setSize(700, height);
-      await eventually(async () => expect(await page.evaluate(() => innerHeight)).toBe(height));
-    };
-
-    it.each([
-      { asker: 'a dialog', openAsker: openDialog },
-      { asker: 'a message box', openAsker: openBox },
-    ])(
-      'leaves the keyboard to $asker when the program shows it, and has it when the user goes there',
-      async ({ openAsker }) => {
-        const window = await open({}, { target: 'other' });
-        const other = await pageOf(window);
-        const asker = await openAsker();
-        const pages = { other, asker };
-        await eventually(async () => expect(await asker.evaluate(() => document.hasFocus())).toBe(true));
-        window.focus();
-        await settle(window);
-        expect(await findListener(pages)).toBe('asker');
-
-        await eventually(async () => {
-          await other.bringToFront();
-          expect(window.isFocused).toBe(true);
-        });
-        await settle(window);
-        expect(await findListener(pages)).toBe('other');
-        // He works there already.
-        window.focus();
-        await settle(window);
-        expect(await findListener(pages)).toBe('other');
-
-        const late = await open({}, { target: 'late' });
-        await settle(late);
-        expect(await findListener({ ...pages, late: await pageOf(late) })).toBe('asker');
-      },
-    );
-
-    it('lies below dialogs, and below boxes as long as there is a dialog, once the system knows them by their titles', async () => {
-      const folder = mkdtempSync(join(machine.home, 'window-manager-'));
-      const script = `#!/bin/sh\necho "$3 $5" >> '${folder}/told'\n[ $(wc -l < '${folder}/told') != 1 ]\n`;
-      writeFileSync(join(folder, 'wmctrl'), script, { mode: 0o755 });
-      vi.stubEnv('PATH', `${folder}${delimiter}${process.env['PATH']}`);
-      const told = () => readFileSync(join(folder, 'told'), 'utf8').trimEnd().split('\n');
-      const expected: string[] = [];
-      const expectNext = async (...orders: string[]) => {
-        expected.push(...orders);
-        await eventually(() => expect(told()).toEqual(expected));
-      };
-      await openBox();
-      const dialog = await open({ title: 'Dialog', dialog: true });
-      await expectNext('Question add,above', 'Question add,above', 'Dialog add,above');
-      dialog.close();
-      await expectNext('Question remove,above');
-      vi.unstubAllEnvs();
-    });
-  });
-
   it.each([
     { way: 'the page', close: (page: Page) => page.evaluate(() => window.close()) },
     { way: 'its frame', close: (page: Page) => page.close() },
@@ -447,7 +302,7 @@ describe('the bridge', () => {
     await eventually(() => expect(answers).toHaveLength(1));
     await reloaded.load({ target: 'late' });
     const search = (page: Page) => page.evaluate(() => location.search).catch(() => '');
-    const latePage = await findPage(async (page) => (await search(page)) === '?target=late');
+    const latePage = await seen.findPage(async (page) => (await search(page)) === '?target=late');
     const answer = latePage.evaluate(() => ipc.invoke('main', 2));
     await eventually(() => expect(answers).toHaveLength(2));
     answers[0]!('for the first page');
@@ -542,7 +397,7 @@ describe('what leaves a window', () => {
     await page.evaluate(act);
     await eventually(() => expect(machine.openedLinks()).toContain(`https://example.org/${to}`));
     expect(await page.evaluate(() => document.querySelector('#state')?.textContent)).toBe('ready at /');
-    expect(await client!.pages()).toHaveLength(1);
+    expect(await seen.client!.pages()).toHaveLength(1);
   });
 
   const save = (content: string) =>
@@ -558,14 +413,14 @@ describe('what leaves a window', () => {
     await eventually(() =>
       expect(log.debug).toHaveBeenCalledWith(expect.stringMatching(/nobody asked.*inside/)),
     );
-    await eventually(async () => expect(await client!.pages()).toHaveLength(1));
+    await eventually(async () => expect(await seen.client!.pages()).toHaveLength(1));
     expect(openInUsersInstance).not.toHaveBeenCalled();
   });
 
   it('is a new window of the browser that its user opens by the icon, where the system shows him ours', async () => {
     leaving.close();
     // As long as it runs, the earlier browser opens the next window.
-    await eventually(() => expect(client!.connected).toBe(false));
+    await eventually(() => expect(seen.client!.connected).toBe(false));
     const browser = join(machine.home, 'Applications/Browser.app/Contents/MacOS/Browser');
     mkdirSync(dirname(browser), { recursive: true });
     writeFileSync(browser, `#!/bin/sh\nexec '${findBrowser()}' "$@"\n`, { mode: 0o755 });
@@ -576,7 +431,7 @@ describe('what leaves a window', () => {
     const profile = `--user-data-dir=${join(machine.home, 'application/browser')}`;
     execFileSync(browser, [profile, ...rootArguments()], { stdio: 'ignore' });
     await eventually(() => expect(openInUsersInstance).toHaveBeenCalledExactlyOnceWith(browser, undefined));
-    await eventually(async () => expect(await client!.pages()).toHaveLength(1));
+    await eventually(async () => expect(await seen.client!.pages()).toHaveLength(1));
     vi.mocked(openInUsersInstance).mockClear();
   });
 
@@ -605,88 +460,6 @@ describe('what leaves a window', () => {
     await save('lost');
     await eventually(() => expect(notify.mock.calls).toEqual([[{ title: 'Not saved', body: 'key.p12' }]]));
     rmSync(downloads);
-  });
-});
-
-describe('a message box', () => {
-  const question: MessageBoxOptions = {
-    type: 'info',
-    title: 'Updates',
-    message: 'Look now?',
-    buttons: ['Yes', 'No'],
-  };
-  const boxPage = (title: string) => findPage(async (page) => (await page.title().catch(() => '')) === title);
-  const press = async (title: string, button: string) => {
-    const page = await boxPage(title);
-    await page.evaluate((text) => {
-      [...document.querySelectorAll('button')].find(({ textContent }) => textContent === text)!.click();
-    }, button);
-  };
-
-  it('gives the button pressed, and the last one when its frame closes it', async () => {
-    const pressed = desktop.showMessageBox(question);
-    await press('Updates', 'Yes');
-    expect(await pressed).toBe(0);
-    const closed = desktop.showMessageBox(question);
-    // Whether the browser says that it has closed isn't sure: it may end first.
-    (await boxPage('Updates')).close().catch(() => undefined);
-    expect(await closed).toBe(1);
-  });
-
-  it('gives its answer although the browser never says that the window has closed, and asks anew meanwhile', async () => {
-    const pressed = desktop.showMessageBox(question);
-    const prototype: Page = Object.getPrototypeOf(await boxPage('Updates'));
-    const { close } = prototype;
-    let next: Promise<number> | undefined;
-    // As when the browser ends with its last window.
-    vi.spyOn(prototype, 'close').mockImplementationOnce(async function (this: Page) {
-      next = desktop.showMessageBox(question);
-      await close.call(this);
-      return new Promise(() => {});
-    });
-    await press('Updates', 'Yes');
-    expect(await pressed).toBe(0);
-    await press('Updates', 'No');
-    expect(await next).toBe(1);
-  });
-
-  it('opens although somebody presses Escape meanwhile, and takes that for an answer only then', async () => {
-    log.debug.mockClear();
-    const keyboard = new Keyboard();
-    const timer = setInterval(() => keyboard.press('Escape'), 2);
-    onTestFinished(() => clearInterval(timer));
-    expect(await desktop.showMessageBox(question)).toBe(1);
-    expect(log.debug).not.toHaveBeenCalledWith(expect.stringContaining('A message box has ended'));
-  });
-
-  it('opens although keys that were on their way stop it again and again', async () => {
-    const earlier = desktop.showMessageBox({ ...question, title: 'Earlier' });
-    const prototype: Page = Object.getPrototypeOf(await boxPage('Earlier'));
-    const load = vi.spyOn(prototype, 'goto');
-    for (let key = 1; key < 5; key++) load.mockRejectedValueOnce(new Error('net::ERR_ABORTED'));
-    const pressed = desktop.showMessageBox(question);
-    await press('Updates', 'Yes');
-    expect(await pressed).toBe(0);
-    await press('Earlier', 'No');
-    await earlier;
-  });
-
-  it('closes by itself when nobody answers in time', async () => {
-    expect(await desktop.showMessageBox({ ...question, limitMs: 1 })).toBe(-1);
-    expect(await client!.pages()).toEqual([]);
-  });
-
-  it('shows the same text once, what it says as plain text, and another box beside it', async () => {
-    const first = desktop.showErrorBox('Critical', '<b>broken</b>');
-    const repeated = desktop.showErrorBox('Critical', '<b>broken</b>');
-    const second = desktop.showMessageBox(question);
-    await press('Updates', 'No');
-    expect(await second).toBe(1);
-    const page = await boxPage('Critical');
-    expect(await page.evaluate(() => document.body.textContent)).toContain('<b>broken</b>');
-    expect(await client!.pages()).toHaveLength(1);
-    await press('Critical', 'OK');
-    await Promise.all([first, repeated]);
   });
 });
 
