@@ -39,6 +39,8 @@ afterAll(() => seen.stop());
 
 const openWindow = (...options: Parameters<SeenDesktop['openWindow']>) => seen.openWindow(...options);
 const pageOf = (window: DesktopWindow) => seen.pageOf(window);
+/** As long as it runs, it opens the next window too. */
+const earlierBrowserEnds = () => eventually(() => expect(seen.client!.connected).toBe(false));
 const closing = (window: DesktopWindow) =>
   new Promise<void>((resolve) => window.on('closed', () => resolve()));
 
@@ -419,8 +421,7 @@ describe('what leaves a window', () => {
 
   it('is a new window of the browser that its user opens by the icon, where the system shows him ours', async () => {
     leaving.close();
-    // As long as it runs, the earlier browser opens the next window.
-    await eventually(() => expect(seen.client!.connected).toBe(false));
+    await earlierBrowserEnds();
     const browser = join(machine.home, 'Applications/Browser.app/Contents/MacOS/Browser');
     mkdirSync(dirname(browser), { recursive: true });
     writeFileSync(browser, `#!/bin/sh\nexec '${findBrowser()}' "$@"\n`, { mode: 0o755 });
@@ -464,6 +465,7 @@ describe('what leaves a window', () => {
 });
 
 it('without a browser, a window closes, a message box counts as closed, and a notice tells why', async () => {
+  await earlierBrowserEnds();
   vi.stubEnv('HKW_BROWSER', '/absent');
   const notify = vi.spyOn(desktop, 'createNotification');
   const window = desktop.openWindow({ title: 'Test window', width: 700, height: 500 });
