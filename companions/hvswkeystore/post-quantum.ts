@@ -1,6 +1,19 @@
 import { createHash, randomBytes } from 'node:crypto';
-import * as mlDsa from '@noble/post-quantum/ml-dsa.js';
-import * as slhDsa from '@noble/post-quantum/slh-dsa.js';
+import { ml_dsa44, ml_dsa65, ml_dsa87 } from '@noble/post-quantum/ml-dsa.js';
+import {
+  slh_dsa_sha2_128f,
+  slh_dsa_sha2_128s,
+  slh_dsa_sha2_192f,
+  slh_dsa_sha2_192s,
+  slh_dsa_sha2_256f,
+  slh_dsa_sha2_256s,
+  slh_dsa_shake_128f,
+  slh_dsa_shake_128s,
+  slh_dsa_shake_192f,
+  slh_dsa_shake_192s,
+  slh_dsa_shake_256f,
+  slh_dsa_shake_256s,
+} from '@noble/post-quantum/slh-dsa.js';
 import type { Signer, SigOpts } from '@noble/post-quantum/utils.js';
 import { CKH, CKP, CKR, KeyType, MechanismEnum as M } from '../../platform/cryptoki/constants';
 import { type MechanismRecord, MechParams } from '../../platform/cryptoki/types';
@@ -21,18 +34,23 @@ export interface ParameterSet {
   };
 }
 
-const FIRST_ARC = 17;
-/** "ml_dsa44" and "slh_dsa_sha2_128f", for instance. */
-const signers = { ...mlDsa, ...slhDsa } as Record<string, unknown>;
-
-export const parameterSets = Object.entries(CKP).map(
-  ([name, number], index): ParameterSet => ({
-    keyType: name.startsWith('ML') ? KeyType.ML_DSA : KeyType.SLH_DSA,
-    number,
-    arc: FIRST_ARC + index,
-    signer: signers[name.toLowerCase().replace('ml_dsa_', 'ml_dsa')] as ParameterSet['signer'],
-  }),
-);
+export const parameterSets: readonly ParameterSet[] = [
+  { keyType: KeyType.ML_DSA, number: CKP.ML_DSA_44, arc: 17, signer: ml_dsa44 },
+  { keyType: KeyType.ML_DSA, number: CKP.ML_DSA_65, arc: 18, signer: ml_dsa65 },
+  { keyType: KeyType.ML_DSA, number: CKP.ML_DSA_87, arc: 19, signer: ml_dsa87 },
+  { keyType: KeyType.SLH_DSA, number: CKP.SLH_DSA_SHA2_128S, arc: 20, signer: slh_dsa_sha2_128s },
+  { keyType: KeyType.SLH_DSA, number: CKP.SLH_DSA_SHA2_128F, arc: 21, signer: slh_dsa_sha2_128f },
+  { keyType: KeyType.SLH_DSA, number: CKP.SLH_DSA_SHA2_192S, arc: 22, signer: slh_dsa_sha2_192s },
+  { keyType: KeyType.SLH_DSA, number: CKP.SLH_DSA_SHA2_192F, arc: 23, signer: slh_dsa_sha2_192f },
+  { keyType: KeyType.SLH_DSA, number: CKP.SLH_DSA_SHA2_256S, arc: 24, signer: slh_dsa_sha2_256s },
+  { keyType: KeyType.SLH_DSA, number: CKP.SLH_DSA_SHA2_256F, arc: 25, signer: slh_dsa_sha2_256f },
+  { keyType: KeyType.SLH_DSA, number: CKP.SLH_DSA_SHAKE_128S, arc: 26, signer: slh_dsa_shake_128s },
+  { keyType: KeyType.SLH_DSA, number: CKP.SLH_DSA_SHAKE_128F, arc: 27, signer: slh_dsa_shake_128f },
+  { keyType: KeyType.SLH_DSA, number: CKP.SLH_DSA_SHAKE_192S, arc: 28, signer: slh_dsa_shake_192s },
+  { keyType: KeyType.SLH_DSA, number: CKP.SLH_DSA_SHAKE_192F, arc: 29, signer: slh_dsa_shake_192f },
+  { keyType: KeyType.SLH_DSA, number: CKP.SLH_DSA_SHAKE_256S, arc: 30, signer: slh_dsa_shake_256s },
+  { keyType: KeyType.SLH_DSA, number: CKP.SLH_DSA_SHAKE_256F, arc: 31, signer: slh_dsa_shake_256f },
+];
 
 export function findParameterSet(keyType: number, number: number | undefined): ParameterSet {
   if (number === undefined) throw new Refusal(CKR.TEMPLATE_INCOMPLETE);
@@ -41,36 +59,33 @@ export function findParameterSet(keyType: number, number: number | undefined): P
   return set;
 }
 
-type HashName<Name = keyof typeof M> = Name extends `HASH_ML_DSA_${infer Hash}` ? Hash : never;
-
+/** A hash that a message may go through before it is signed. */
 const preHash = (
-  hash: HashName,
-  /** The mechanism that names the hash in a parameter. */
-  digest: M,
+  /** As node:crypto calls it. */
+  name: string,
   /** Last arc of the hash's identifier below 2.16.840.1.101.3.4.2. */
   arc: number,
+  /** The mechanism that names the hash in a parameter. */
+  digest: M,
+  /** The mechanisms that sign with it. */
+  mlDsa: M,
+  slhDsa: M,
+  /** Where the hash itself leaves it open. */
   outputLength?: number,
-) => ({
-  digest,
-  mlDsa: M[`HASH_ML_DSA_${hash}`],
-  slhDsa: M[`HASH_SLH_DSA_${hash}`],
-  name: hash.toLowerCase().replace('_', '-'),
-  outputLength,
-  arc,
-});
+) => ({ name, arc, digest, mlDsa, slhDsa, outputLength });
 type PreHash = ReturnType<typeof preHash>;
 
 const preHashes = [
-  preHash('SHA224', M.SHA224, 4),
-  preHash('SHA256', M.SHA256, 1),
-  preHash('SHA384', M.SHA384, 2),
-  preHash('SHA512', M.SHA512, 3),
-  preHash('SHA3_224', M.SHA3_224, 7),
-  preHash('SHA3_256', M.SHA3_256, 8),
-  preHash('SHA3_384', M.SHA3_384, 9),
-  preHash('SHA3_512', M.SHA3_512, 10),
-  preHash('SHAKE128', M.SHAKE_128_KEY_DERIVATION, 11, 32),
-  preHash('SHAKE256', M.SHAKE_256_KEY_DERIVATION, 12, 64),
+  preHash('sha224', 4, M.SHA224, M.HASH_ML_DSA_SHA224, M.HASH_SLH_DSA_SHA224),
+  preHash('sha256', 1, M.SHA256, M.HASH_ML_DSA_SHA256, M.HASH_SLH_DSA_SHA256),
+  preHash('sha384', 2, M.SHA384, M.HASH_ML_DSA_SHA384, M.HASH_SLH_DSA_SHA384),
+  preHash('sha512', 3, M.SHA512, M.HASH_ML_DSA_SHA512, M.HASH_SLH_DSA_SHA512),
+  preHash('sha3-224', 7, M.SHA3_224, M.HASH_ML_DSA_SHA3_224, M.HASH_SLH_DSA_SHA3_224),
+  preHash('sha3-256', 8, M.SHA3_256, M.HASH_ML_DSA_SHA3_256, M.HASH_SLH_DSA_SHA3_256),
+  preHash('sha3-384', 9, M.SHA3_384, M.HASH_ML_DSA_SHA3_384, M.HASH_SLH_DSA_SHA3_384),
+  preHash('sha3-512', 10, M.SHA3_512, M.HASH_ML_DSA_SHA3_512, M.HASH_SLH_DSA_SHA3_512),
+  preHash('shake128', 11, M.SHAKE_128_KEY_DERIVATION, M.HASH_ML_DSA_SHAKE128, M.HASH_SLH_DSA_SHAKE128, 32),
+  preHash('shake256', 12, M.SHAKE_256_KEY_DERIVATION, M.HASH_ML_DSA_SHAKE256, M.HASH_SLH_DSA_SHAKE256, 64),
 ];
 
 /** The signature mechanisms of a key type, without the ones that make keys. */

@@ -237,22 +237,22 @@ export enum CKH {
   DETERMINISTIC_REQUIRED = 0x2,
 }
 
-/** Parameter sets, in the order of their object identifiers. Each key type has numbers of its own. */
+/** Parameter sets. Each key type counts its own from 1. */
 export const CKP = {
   ML_DSA_44: 0x1,
   ML_DSA_65: 0x2,
   ML_DSA_87: 0x3,
   SLH_DSA_SHA2_128S: 0x1,
-  SLH_DSA_SHA2_128F: 0x3,
-  SLH_DSA_SHA2_192S: 0x5,
-  SLH_DSA_SHA2_192F: 0x7,
-  SLH_DSA_SHA2_256S: 0x9,
-  SLH_DSA_SHA2_256F: 0xb,
   SLH_DSA_SHAKE_128S: 0x2,
+  SLH_DSA_SHA2_128F: 0x3,
   SLH_DSA_SHAKE_128F: 0x4,
+  SLH_DSA_SHA2_192S: 0x5,
   SLH_DSA_SHAKE_192S: 0x6,
+  SLH_DSA_SHA2_192F: 0x7,
   SLH_DSA_SHAKE_192F: 0x8,
+  SLH_DSA_SHA2_256S: 0x9,
   SLH_DSA_SHAKE_256S: 0xa,
+  SLH_DSA_SHA2_256F: 0xb,
   SLH_DSA_SHAKE_256F: 0xc,
 } as const;
 
