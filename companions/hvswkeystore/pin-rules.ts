@@ -39,15 +39,21 @@ function isSoundRule(name: string, value: unknown): boolean {
 
 const NO_REPETITION = 1;
 const EACH_KIND = 2;
-const KINDS = [/[0-9]/, /\p{Ll}/u, /\p{Lu}/u, /[^\p{L}\p{N}]/u];
+/** The kinds of characters with their bits in `format`. */
+const KINDS = [
+  { bit: 1, characters: /[0-9]/ },
+  { bit: 2, characters: /\p{Ll}/u },
+  { bit: 4, characters: /\p{Lu}/u },
+  { bit: 8, characters: /[^\p{L}\p{N}]/u },
+];
 
 export function assertPinAllowed(pin: string, rules: PinRules): void {
   const length = [...pin].length;
   if (length < Math.max(rules.minLen, MIN_PIN_LENGTH) || length > Math.min(rules.maxLen, MAX_PIN_LENGTH)) {
     throw new Refusal(CKR.PIN_LEN_RANGE);
   }
-  const wanted = KINDS.filter((_, index) => rules.format & (1 << index));
-  const has = (kind: RegExp) => kind.test(pin);
+  const wanted = KINDS.filter(({ bit }) => rules.format & bit);
+  const has = ({ characters }: (typeof KINDS)[number]) => characters.test(pin);
   const isMixed = rules.option & EACH_KIND ? wanted.every(has) : wanted.length === 0 || wanted.some(has);
   const repeats = rules.option & NO_REPETITION && /(.)\1\1/su.test(pin);
   if (!isMixed || repeats) throw new Refusal(CKR.PIN_INVALID);
@@ -57,10 +63,18 @@ const STATE = 0x80005352;
 const UPDATING = 3;
 const IN_FORCE = 1;
 
-/** The attributes of the rules follow that of the state, in the order of `defaultRules`. */
-const RULE_ATTRIBUTES = (Object.keys(defaultRules) as (keyof PinRules)[]).map(
-  (name, index) => [STATE + 1 + index, name] as const,
-);
+/** The attributes through which other programs read and set the rules. */
+const RULE_ATTRIBUTES: Record<keyof PinRules, number> = {
+  idvers: 0x80005353,
+  minLen: 0x80005354,
+  maxLen: 0x80005355,
+  expire: 0x80005356,
+  format: 0x80005357,
+  option: 0x80005358,
+  histry: 0x80005359,
+  maxtry: 0x8000535a,
+};
+const ruleNames = Object.keys(RULE_ATTRIBUTES) as (keyof PinRules)[];
 
 /** What stays the same on every token. */
 const FIXED: Attributes = new Map([
@@ -89,7 +103,7 @@ export class PinRulesObject {
       ...FIXED,
       [CKA.VALUE, Buffer.from(JSON.stringify({ ...this.read(), ...this.describePins() }))],
       [STATE, ulong(this.draft ? UPDATING : IN_FORCE)],
-      ...RULE_ATTRIBUTES.map(([type, name]) => [type, ulong(rules[name])] as const),
+      ...ruleNames.map((name) => [RULE_ATTRIBUTES[name], ulong(rules[name])] as const),
     ]);
   }
 
@@ -103,12 +117,12 @@ export class PinRulesObject {
   change(changes: Attributes): void {
     for (const type of changes.keys()) {
       const value = numberOf(changes, type)!;
-      const rule = RULE_ATTRIBUTES.find(([each]) => each === type);
+      const rule = ruleNames.find((name) => RULE_ATTRIBUTES[name] === type);
       if (type === STATE && value === UPDATING) this.draft = { ...this.read() };
       else if (type === STATE && value === IN_FORCE) this.finish();
       else if (!rule) throw new Refusal(CKR.ATTRIBUTE_READ_ONLY);
       else if (!this.draft) throw new Refusal(CKR.ACTION_PROHIBITED);
-      else this.draft[rule[1]] = value;
+      else this.draft[rule] = value;
     }
   }
 
