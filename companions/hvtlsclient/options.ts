@@ -1,15 +1,35 @@
 const DEFAULT_TIMEOUT_SECONDS = '30';
 
-const OPTIONS = `--host NAME --ip ADDRESS [--port NUMBER] --path PATH --method METHOD
+const USAGE = `Usage: hvtlsclient --host NAME --ip ADDRESS [--port NUMBER] --path PATH --method METHOD
   [--header "NAME: VALUE"]... [--file BODY] [--timeout SECONDS] [--chain CA-FILE] [--verbose]
   [--token LABEL --cid KEY-ID --pin PIN]
   [--httpProxyHost HOST --httpProxyPort PORT | --httpsProxyHost HOST --httpsProxyPort PORT]
-  [--proxyAuthReq --proxyUserName NAME --proxyPassword PASSWORD]`;
-const USAGE = `Usage: hvtlsclient ${OPTIONS}
+  [--proxyAuthReq --proxyUserName NAME --proxyPassword PASSWORD]
 or, with the same as a JSON list by standard input: hvtlsclient --stdin`;
 
+/** Options that stand alone. */
 const FLAGS = ['verbose', 'proxyAuthReq'];
-const NAMES = OPTIONS.match(/(?<=--)\w+/g)!;
+/** Options that a value follows. */
+const VALUES = [
+  'host',
+  'ip',
+  'port',
+  'path',
+  'method',
+  'header',
+  'file',
+  'timeout',
+  'chain',
+  'token',
+  'cid',
+  'pin',
+  'httpProxyHost',
+  'httpProxyPort',
+  'httpsProxyHost',
+  'httpsProxyPort',
+  'proxyUserName',
+  'proxyPassword',
+];
 
 export interface ProxyAddress {
   isTls: boolean;
@@ -44,7 +64,7 @@ export function parseOptions(args: readonly string[]): Options {
     const isFlag = FLAGS.includes(name);
     // Any text can be a value, also one that looks like an option.
     const value = isFlag ? '' : args[++at];
-    if (value === undefined || !NAMES.includes(name)) throw new Error(USAGE);
+    if (value === undefined || !(isFlag || VALUES.includes(name))) throw new Error(USAGE);
     given.set(name, [...(given.get(name) ?? []), value]);
   }
   const find = (name: string) => given.get(name)?.[0];
