@@ -65,8 +65,7 @@ export class PQCAlgorithms {
     return PQCAlgorithms.hashSlhdsaOidSet.has(oid ?? '');
   }
 
-  /** In the order of their OIDs. */
-  static records(): ASN1ObjectIdentifier[] {
+  private static records(): ASN1ObjectIdentifier[] {
     return Object.values(PQCAlgorithms).filter((member) => member instanceof ASN1ObjectIdentifier);
   }
 

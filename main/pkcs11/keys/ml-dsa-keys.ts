@@ -4,15 +4,31 @@ import { Logger } from '../../core/logger';
 import type { ParsedPublicKey } from '../../pki/parsed-public-key';
 import { fromHex, octetString, privateKeyInfo, toHex, toPKCS8 } from './der';
 import { PqcPrivateKey, PqcPublicKey } from './pqc-keys';
-import { variantsOf } from './pqc-variants';
+import { findByName, findByOid, ML_DSA_VARIANTS, PqcVariant } from './pqc-variants';
 
 const RHO_LENGTH = 32;
 const SEED_LENGTH = 32;
 
-const KEY_SIZES: Record<string, number> = { 'ML-DSA-44': 1312, 'ML-DSA-65': 1952, 'ML-DSA-87': 2592 };
+/** An ML-DSA parameter set. */
+export class MLDSAVariant extends PqcVariant {
+  static readonly variants = ML_DSA_VARIANTS;
 
-/** An ML-DSA parameter set (FIPS 204). */
-export class MLDSAVariant extends variantsOf('ML-DSA', (name) => KEY_SIZES[name] ?? 0) {
+  constructor(name: string) {
+    const found = findByName(MLDSAVariant.variants, name);
+    if (!found) throw new Error(`Unknown MLDSA variant name '${name}'`);
+    super(found);
+  }
+
+  static getNameByOID(oid: string): string {
+    const found = findByOid(MLDSAVariant.variants, oid);
+    if (!found) throw new Error(`Unknown MLDSA variant OID '${oid}'`);
+    return found.name;
+  }
+
+  static getByOID(oid: string): MLDSAVariant {
+    return new MLDSAVariant(MLDSAVariant.getNameByOID(oid));
+  }
+
   getT1ByteLength(): number {
     return Math.max(this.getKeySize() - RHO_LENGTH, 0);
   }

@@ -3,13 +3,28 @@ import type { PrivateKeyInfo } from 'pkijs';
 import type { ParsedPublicKey } from '../../pki/parsed-public-key';
 import { octetString, privateKeyInfo, toHex, toPKCS8 } from './der';
 import { PqcPrivateKey, PqcPublicKey } from './pqc-keys';
-import { variantsOf } from './pqc-variants';
+import { findByName, findByOid, PqcVariant, SLH_DSA_VARIANTS } from './pqc-variants';
 
-/** Two blocks, whose length in bits stands in the set's name. */
-const keySizeOf = (name: string) => Number(/-(\d+)[sf]$/.exec(name)?.[1] ?? 0) / 4;
+/** An SLH-DSA parameter set. */
+export class SLHDSAVariant extends PqcVariant {
+  static readonly variants = SLH_DSA_VARIANTS;
 
-/** An SLH-DSA parameter set (FIPS 205). */
-export class SLHDSAVariant extends variantsOf('SLH-DSA', keySizeOf) {}
+  constructor(name: string) {
+    const found = findByName(SLHDSAVariant.variants, name);
+    if (!found) throw new Error(`Unknown SLHDSA variant name '${name}'`);
+    super(found);
+  }
+
+  static getNameByOID(oid: string): string {
+    const found = findByOid(SLHDSAVariant.variants, oid);
+    if (!found) throw new Error(`Unknown SLHDSA variant OID '${oid}'`);
+    return found.name;
+  }
+
+  static getByOID(oid: string): SLHDSAVariant {
+    return new SLHDSAVariant(SLHDSAVariant.getNameByOID(oid));
+  }
+}
 
 export class SLHDSAPublicKey extends PqcPublicKey<SLHDSAVariant> {
   constructor({ algorithm, keyBytes }: ParsedPublicKey) {
