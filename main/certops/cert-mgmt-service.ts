@@ -14,7 +14,7 @@ import { Service } from '../core/service';
 import { t } from '../locales';
 import type { Certificate } from '../pki/certificate';
 import { deletedCerts } from '../server/records/deleted-certs';
-import type { BaseToken } from '../token/base-token';
+import type { CryptRequest, GenerateRequest, ImportRequest, SignRequest } from '../token/requests';
 import { TokenManager } from '../token/token-manager';
 import { CertManager } from './cert-manager';
 import { certOpsHooks } from './certops-hooks';
@@ -76,17 +76,17 @@ export class CertMgmtService extends Service {
     return true;
   }
 
-  generate(tokenId: string, ...request: Parameters<BaseToken['generate']>): Promise<CsrResult> {
-    return this.tokens.generate(tokenId, ...request);
+  generate(tokenId: string, request: GenerateRequest): Promise<CsrResult> {
+    return this.tokens.generate(tokenId, request);
   }
 
   /** The token that holds the certificate signs. */
-  sign(tokenId: string, certId: string, ...data: SignArguments): Promise<DataResult> {
-    return this.tokens.sign(tokenId, this.get(certId, tokenId), ...data);
+  sign(tokenId: string, request: SignRequest): Promise<DataResult> {
+    return this.tokens.sign(tokenId, this.get(request.certId, tokenId), request);
   }
 
-  async import(tokenId: string, ...file: Parameters<BaseToken['importCert']>): Promise<ImportResult> {
-    const result = await this.tokens.importCert(tokenId, ...file);
+  async import(tokenId: string, request: ImportRequest): Promise<ImportResult> {
+    const result = await this.tokens.importCert(tokenId, request);
     const token = this.tokens.tokens.get(tokenId);
     if (!result.success) log.error(`import():${result.error}`);
     else if (token) {
@@ -107,15 +107,21 @@ export class CertMgmtService extends Service {
     const certificate = this.get(certId, tokenId);
     if (!certificate) return { success: false, error: t('error.cert-not-exist'), exported: '' };
     const authorities = findAuthorities(certificate, importCA, this.registry.getAll()).map(({ pem }) => pem);
-    return this.tokens.exportCert(tokenId, format, certificate.pem, passwd, authorities, encAlgo);
+    return this.tokens.exportCert(tokenId, {
+      format,
+      datab64: certificate.pem,
+      passwd,
+      authorities,
+      encAlgo,
+    });
   }
 
-  encrypt(tokenId: string, ...request: Parameters<BaseToken['encrypt']>): Promise<DataResult> {
-    return this.tokens.encrypt(tokenId, ...request);
+  encrypt(tokenId: string, request: CryptRequest): Promise<DataResult> {
+    return this.tokens.encrypt(tokenId, request);
   }
 
-  decrypt(tokenId: string, ...request: Parameters<BaseToken['decrypt']>): Promise<DataResult> {
-    return this.tokens.decrypt(tokenId, ...request);
+  decrypt(tokenId: string, request: CryptRequest): Promise<DataResult> {
+    return this.tokens.decrypt(tokenId, request);
   }
 
   async delete(certId: string, tokenId?: string): Promise<Result> {
@@ -283,7 +289,5 @@ export class CertMgmtService extends Service {
     return TokenManager.getInstance();
   }
 }
-
-type SignArguments = [sigAlgo: string, format: string, datab64: string, options?: unknown];
 
 const NOT_AVAILABLE = { success: false, error: 'Service is not available' };

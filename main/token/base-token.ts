@@ -6,6 +6,7 @@ import type {
   CsrResult,
   DataResult,
   ExportResult,
+  ImportOptions,
   ImportResult,
   OsStoreEntry,
   RegistrationOption,
@@ -14,6 +15,7 @@ import type {
   TokenPinStatus,
 } from '../../common/token-results';
 import type { Session } from '../../platform/cryptoki/session';
+import type { AttributeName } from '../../platform/cryptoki/template';
 import { Logger } from '../core/logger';
 import type { Key } from '../pkcs11/keys/key';
 import type { Mechanism } from '../pkcs11/mechanism';
@@ -25,7 +27,7 @@ import * as crypt from './ops/crypt';
 import * as deletion from './ops/delete-cert';
 import { exportCert } from './ops/export-cert';
 import * as generation from './ops/generate';
-import * as importing from './ops/import-cert';
+import { importCert } from './ops/import-cert';
 import * as objects from './ops/import-objects';
 import { importX509Cert } from './ops/import-x509';
 import { removeCertWithPubkey } from './ops/install-with-key';
@@ -38,15 +40,23 @@ import * as pins from './ops/pins';
 import * as signing from './ops/sign';
 import { importPrivateKey } from './ops/unwrap-private-key';
 import { succeeded } from './outcome';
+import type {
+  CryptRequest,
+  ExportRequest,
+  GenerateRequest,
+  ImportKeyRequest,
+  ImportRequest,
+  InstallKeyRequest,
+  RestoreRequest,
+  SignRequest,
+  VerifyRequest,
+} from './requests';
 import { TokenState } from './token-state';
 
 const log = Logger.getLogger('BaseToken');
 
 const OBJECT_ID_BYTES = 32;
 const NOT_IMPLEMENTED: Result = { success: false, error: 'Method not implemented.' };
-
-/** What an operation takes beside the token. */
-type Given<Operation> = Operation extends (token: never, ...given: infer Rest) => unknown ? Rest : never;
 
 /**
  * Everything that can be done with one token of one key store. The kinds of token derive from it. The larger
@@ -68,18 +78,12 @@ export abstract class BaseToken extends TokenState {
     return sessions.loginByPinPad(this, method);
   }
 
-  async importPrivateKeyDirect(
-    session: Session,
-    objectId: Uint8Array,
-    datab64: string,
-    _extractable: boolean,
-    isHW: boolean,
-  ): Promise<boolean> {
-    return importPrivateKeyDirect(this, session, objectId, datab64, isHW);
+  async importPrivateKeyDirect(request: ImportKeyRequest): Promise<boolean> {
+    return importPrivateKeyDirect(this, request);
   }
 
-  async importPrivateKey(...key: Given<typeof importPrivateKey>): Promise<boolean> {
-    return importPrivateKey(this, ...key);
+  async importPrivateKey(request: ImportKeyRequest): Promise<boolean> {
+    return importPrivateKey(this, request);
   }
 
   async importX509Cert(session: Session, objectId: Uint8Array, datab64: string): Promise<boolean> {
@@ -96,13 +100,20 @@ export abstract class BaseToken extends TokenState {
   }
 
   async getAttributeFromItem(
-    ...search: Parameters<typeof keys.getAttributeFromItem>
+    item: keys.KeyItem,
+    name: AttributeName,
+    memo: keys.AttributeMemo,
   ): Promise<Uint8Array | undefined> {
-    return keys.getAttributeFromItem(...search);
+    return keys.getAttributeFromItem(item, name, memo);
   }
 
-  async findKeyByCertEx(...search: Given<typeof keys.findKeyByCertEx>): Promise<Key | undefined> {
-    return keys.findKeyByCertEx(this, ...search);
+  async findKeyByCertEx(
+    type: 'private' | 'public',
+    cert: Certificate,
+    keymap: keys.KeyMap,
+    memo: keys.AttributeMemo,
+  ): Promise<Key | undefined> {
+    return keys.findKeyByCertEx(this, type, cert, keymap, memo);
   }
 
   async findCertBySerial(serial: string): Promise<Certificate | undefined> {
@@ -117,8 +128,13 @@ export abstract class BaseToken extends TokenState {
     return cert.extensions.find((extension) => extension.oid === oid);
   }
 
-  async loadKey(...search: Given<typeof loadKey>): Promise<void> {
-    return loadKey(this, ...search);
+  async loadKey(
+    cert: Certificate,
+    logon: boolean,
+    keymap: keys.KeyMap,
+    memo: keys.AttributeMemo,
+  ): Promise<void> {
+    return loadKey(this, cert, logon, keymap, memo);
   }
 
   async loadCertificates(): Promise<Map<string, Certificate>> {
@@ -173,24 +189,24 @@ export abstract class BaseToken extends TokenState {
     return this.initToken(sopin, pin, label);
   }
 
-  async generate(...request: Given<typeof generation.generate>): Promise<CsrResult> {
-    return generation.generate(this, ...request);
+  async generate(request: GenerateRequest): Promise<CsrResult> {
+    return generation.generate(this, request);
   }
 
-  async sign(...request: Given<typeof signing.sign>): Promise<DataResult> {
-    return signing.sign(this, ...request);
+  async sign(request: SignRequest): Promise<DataResult> {
+    return signing.sign(this, request);
   }
 
-  async verify(...request: Given<typeof signing.verify>): Promise<Result> {
-    return signing.verify(this, ...request);
+  async verify(request: VerifyRequest): Promise<Result> {
+    return signing.verify(this, request);
   }
 
-  async encrypt(certId: string, paddingType: string, hashAlgo: string, datab64: string): Promise<DataResult> {
-    return crypt.encrypt(this, certId, paddingType, hashAlgo, datab64);
+  async encrypt(request: CryptRequest): Promise<DataResult> {
+    return crypt.encrypt(this, request);
   }
 
-  async decrypt(certId: string, paddingType: string, hashAlgo: string, datab64: string): Promise<DataResult> {
-    return crypt.decrypt(this, certId, paddingType, hashAlgo, datab64);
+  async decrypt(request: CryptRequest): Promise<DataResult> {
+    return crypt.decrypt(this, request);
   }
 
   async processCaAndEeCerts(format: string, datab64: string, pwd?: string): Promise<files.FileContents> {
@@ -201,24 +217,29 @@ export abstract class BaseToken extends TokenState {
     return objects.verifyKeyTypeAndSize(this, cert);
   }
 
-  async _installCert(...object: Given<typeof objects.installCert>): Promise<void> {
-    return objects.installCert(this, ...object);
+  async _installCert(
+    session: Session,
+    cert: Certificate,
+    options: ImportOptions,
+    objId?: Uint8Array,
+  ): Promise<void> {
+    return objects.installCert(this, session, cert, options, objId);
   }
 
-  async _installPrivateKey(...object: Given<typeof objects.installPrivateKey>): Promise<void> {
-    return objects.installPrivateKey(this, ...object);
+  async _installPrivateKey(request: InstallKeyRequest): Promise<void> {
+    return objects.installPrivateKey(this, request);
   }
 
   async _removeCertWithPubkey(cert: Certificate): Promise<boolean> {
     return removeCertWithPubkey(this, cert);
   }
 
-  async importCert(...file: Given<typeof importing.importCert>): Promise<ImportResult> {
-    return importing.importCert(this, ...file);
+  async importCert(request: ImportRequest): Promise<ImportResult> {
+    return importCert(this, request);
   }
 
-  async exportCert(...file: Given<typeof exportCert>): Promise<ExportResult> {
-    return exportCert(this, ...file);
+  async exportCert(request: ExportRequest): Promise<ExportResult> {
+    return exportCert(this, request);
   }
 
   async deleteCert(certId: string): Promise<Result> {
@@ -229,13 +250,7 @@ export abstract class BaseToken extends TokenState {
     return { ...NOT_IMPLEMENTED, filename: '', base64: '' };
   }
 
-  async restoreToken(
-    _base64: string,
-    _sopin: string,
-    _pin: string,
-    _pswd: string,
-    _archive?: boolean,
-  ): Promise<RestoreResult> {
+  async restoreToken(_request: RestoreRequest): Promise<RestoreResult> {
     return { ...NOT_IMPLEMENTED, tokenId: '' };
   }
 

@@ -385,14 +385,28 @@ describe('Removable tokens', () => {
       setInfoMsg() {},
       clearInfoMsg() {},
     };
-    const work = token.generate('PKCS10', 'RSA', '2048', 'SHA256withRSA', false);
+    const work = token.generate({
+      format: 'PKCS10',
+      keyType: 'RSA',
+      keySize: '2048',
+      sigAlgo: 'SHA256withRSA',
+      extractable: false,
+    });
     await vi.waitFor(() => expect(token.lock.isBusy()).toBe(true));
     cards.plug();
     expect(await manager.checkRemovableTokens()).toEqual(changes(event('Card B', 'removed')));
     type(PIN);
     const failed = { success: false, error: 'User canceled the login operation.' };
     expect(await work).toMatchObject(failed);
-    expect(await token.generate('PKCS10', 'RSA', '2048', 'SHA256withRSA', false)).toMatchObject({
+    expect(
+      await token.generate({
+        format: 'PKCS10',
+        keyType: 'RSA',
+        keySize: '2048',
+        sigAlgo: 'SHA256withRSA',
+        extractable: false,
+      }),
+    ).toMatchObject({
       success: false,
       error: 'Crypto is not found',
     });
@@ -641,14 +655,19 @@ describe('Login sessions', () => {
 describe('Operations', () => {
   const none = 'No token found for X-0. Ensure the token is inserted or enabled in Halvern Keyward.';
   const certificate = { id: 'x509-1', tokenId: 'X-0' } as Certificate;
+  const signature = { certId: 'x509-1', sigAlgo: 'RSA', format: 'PKCS1', datab64: 'QQ==' };
 
   it.each<{ name: string; run(): Promise<Result>; error: string }>([
     { name: 'a login', run: () => manager.login('X-0', UserType.USER, PIN), error: none },
     { name: 'a deletion', run: () => manager.delete(certificate), error: none },
-    { name: 'a signature', run: () => manager.sign('Y', certificate, 'RSA', 'PKCS1', 'QQ=='), error: none },
+    {
+      name: 'a signature',
+      run: () => manager.sign('Y', certificate, signature),
+      error: none,
+    },
     {
       name: 'a signature without a certificate',
-      run: () => manager.sign('Y', undefined, 'RSA', 'PKCS1', 'QQ=='),
+      run: () => manager.sign('Y', undefined, signature),
       error: ':Failed to find certificate',
     },
     { name: 'the registration of a provider', run: () => manager.registerProvider('register'), error: '' },

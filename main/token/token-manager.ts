@@ -24,6 +24,14 @@ import { HVLToken } from './kinds/hvl-token';
 import { logoutAfterWork } from './ops/login';
 import * as polling from './polling';
 import { waitForWork } from './replace-token';
+import type {
+  CryptRequest,
+  ExportRequest,
+  GenerateRequest,
+  ImportRequest,
+  RestoreRequest,
+  SignRequest,
+} from './requests';
 import { sendUpdate } from './send-update';
 import * as operations from './token-operations';
 import { TokenRegistry } from './token-registry';
@@ -33,9 +41,6 @@ const log = Logger.getLogger('TokenManager');
 const FAILED: Result = { success: false, error: '' };
 const FAILED_WITH_ID: RestoreResult = { ...FAILED, tokenId: '' };
 const FAILED_WITH_DATA: DataResult = { ...FAILED, datab64: '' };
-
-type Arguments<Method extends 'importCert' | 'exportCert' | 'generate' | 'encrypt' | 'decrypt' | 'resetPIN'> =
-  Parameters<BaseToken[Method]>;
 
 /**
  * Everything reaches the tokens through here. Each operation runs alone: neither another one nor the search for
@@ -182,63 +187,62 @@ export class TokenManager extends TokenRegistry {
     return result;
   }
 
-  async resetPIN(tokenId: string, ...reset: Arguments<'resetPIN'>): Promise<ResetPinResult & RestoreResult> {
-    const [sopin, pin, label, keyAlgo] = reset;
+  async resetPIN(
+    tokenId: string,
+    sopin: string,
+    pin: string,
+    label: string,
+    keyAlgo?: string,
+  ): Promise<ResetPinResult & RestoreResult> {
     const shown = { tokenId, label, keyAlgo, ...masked({ sopin, pin }) };
     const result = await this.run('resetPIN', shown, FAILED_WITH_ID, () =>
-      operations.resetPIN(this, tokenId, ...reset),
+      operations.resetPIN(this, tokenId, sopin, pin, label, keyAlgo),
     );
     // Also after a failure: its certificates may be gone, and it may bear another label.
     if (result.tokenId) this.sendUpdate();
     return result;
   }
 
-  importCert(tokenId: string, ...args: Arguments<'importCert'>): Promise<ImportResult> {
-    const [format, , passwd, importCA, extractable, options] = args;
+  importCert(tokenId: string, request: ImportRequest): Promise<ImportResult> {
+    const { format, passwd, importCA, extractable, options } = request;
     const shown = { tokenId, format, importCA, extractable, options, ...masked({ passwd }) };
     const failure = { ...FAILED, warning: '' };
-    return this.run('importCert', shown, failure, () => this.getToken(tokenId).importCert(...args));
+    return this.run('importCert', shown, failure, () => this.getToken(tokenId).importCert(request));
   }
 
-  exportCert(tokenId: string, ...args: Arguments<'exportCert'>): Promise<ExportResult> {
-    const [format, , passwd, , encAlgo] = args;
+  exportCert(tokenId: string, request: ExportRequest): Promise<ExportResult> {
+    const { format, passwd, encAlgo } = request;
     const shown = { tokenId, format, encAlgo, ...masked({ passwd }) };
     const failure = { ...FAILED, exported: '' };
-    return this.run('exportCert', shown, failure, () => this.getToken(tokenId).exportCert(...args));
+    return this.run('exportCert', shown, failure, () => this.getToken(tokenId).exportCert(request));
   }
 
-  generate(tokenId: string, ...args: Arguments<'generate'>): Promise<CsrResult> {
-    const [format, keyType, keySize, sigAlgo, extractable, options] = args;
+  generate(tokenId: string, request: GenerateRequest): Promise<CsrResult> {
+    const { format, keyType, keySize, sigAlgo, extractable, options } = request;
     const shown = { tokenId, format, keyType, keySize, sigAlgo, extractable, options };
     const failure = { ...FAILED, csr: '' };
-    return this.run('generate', shown, failure, () => this.getToken(tokenId).generate(...args));
+    return this.run('generate', shown, failure, () => this.getToken(tokenId).generate(request));
   }
 
-  encrypt(tokenId: string, ...args: Arguments<'encrypt'>): Promise<DataResult> {
-    const [certId, paddingType, hashAlgo] = args;
+  encrypt(tokenId: string, request: CryptRequest): Promise<DataResult> {
+    const { certId, paddingType, hashAlgo } = request;
     const shown = { tokenId, certId, paddingType, hashAlgo };
-    return this.run('encrypt', shown, FAILED_WITH_DATA, () => this.getToken(tokenId).encrypt(...args));
+    return this.run('encrypt', shown, FAILED_WITH_DATA, () => this.getToken(tokenId).encrypt(request));
   }
 
-  decrypt(tokenId: string, ...args: Arguments<'decrypt'>): Promise<DataResult> {
-    const [certId, paddingType, hashAlgo] = args;
+  decrypt(tokenId: string, request: CryptRequest): Promise<DataResult> {
+    const { certId, paddingType, hashAlgo } = request;
     const shown = { tokenId, certId, paddingType, hashAlgo };
-    return this.run('decrypt', shown, FAILED_WITH_DATA, () => this.getToken(tokenId).decrypt(...args));
+    return this.run('decrypt', shown, FAILED_WITH_DATA, () => this.getToken(tokenId).decrypt(request));
   }
 
   /** With the token on which the certificate lies, whatever `tokenId` says. */
-  sign(
-    tokenId: string,
-    cert: Certificate | undefined,
-    sigAlgo: string,
-    format: string,
-    datab64: string,
-    options?: unknown,
-  ): Promise<DataResult> {
+  sign(tokenId: string, cert: Certificate | undefined, request: SignRequest): Promise<DataResult> {
+    const { sigAlgo, format, options } = request;
     const shown = { tokenId, certId: cert?.id, sigAlgo, format, options };
     return this.run('sign', shown, FAILED_WITH_DATA, async () => {
       if (!cert) throw new Error(':Failed to find certificate');
-      return this.getToken(cert.tokenId).sign(cert.id, sigAlgo, format, datab64, options);
+      return this.getToken(cert.tokenId).sign(request);
     });
   }
 
@@ -255,14 +259,11 @@ export class TokenManager extends TokenRegistry {
     });
   }
 
-  async restoreToken(
-    tokenId: string,
-    ...backup: Parameters<BaseToken['restoreToken']>
-  ): Promise<RestoreResult> {
-    const [, sopin, pin, pswd, archive] = backup;
+  async restoreToken(tokenId: string, request: RestoreRequest): Promise<RestoreResult> {
+    const { sopin, pin, pswd, archive } = request;
     const shown = { tokenId, archive, ...masked({ sopin, pin, pswd }) };
     const result = await this.run('restoreToken', shown, FAILED_WITH_ID, () =>
-      operations.restoreToken(this, tokenId, ...backup),
+      operations.restoreToken(this, tokenId, request),
     );
     if (result.success) this.sendUpdate();
     return result;

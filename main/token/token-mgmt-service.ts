@@ -14,6 +14,7 @@ import { once } from '../core/once';
 import { Service } from '../core/service';
 import type { BaseToken } from './base-token';
 import { failed, succeeded } from './outcome';
+import type { RestoreRequest } from './requests';
 import { tokenHooks } from './token-hooks';
 import { TokenManager } from './token-manager';
 
@@ -50,8 +51,14 @@ export class TokenMgmtService extends Service {
     return this.manager.verifyPIN(tokenId, pin);
   }
 
-  resetPIN(tokenId: string, ...reset: Parameters<BaseToken['resetPIN']>): Promise<ResetPinResult> {
-    return this.replaceKeys(tokenId, () => this.manager.resetPIN(tokenId, ...reset));
+  resetPIN(
+    tokenId: string,
+    sopin: string,
+    pin: string,
+    label: string,
+    keyAlgo?: string,
+  ): Promise<ResetPinResult> {
+    return this.replaceKeys(tokenId, () => this.manager.resetPIN(tokenId, sopin, pin, label, keyAlgo));
   }
 
   initToken(tokenId: string, sopin: string, pin: string, label: string): Promise<RestoreResult> {
@@ -62,8 +69,8 @@ export class TokenMgmtService extends Service {
     return this.manager.backupToken(tokenId, sopin, pin, pswd);
   }
 
-  restoreToken(tokenId: string, ...backup: Parameters<BaseToken['restoreToken']>): Promise<RestoreResult> {
-    return this.replaceKeys(tokenId, () => this.manager.restoreToken(tokenId, ...backup));
+  restoreToken(tokenId: string, request: RestoreRequest): Promise<RestoreResult> {
+    return this.replaceKeys(tokenId, () => this.manager.restoreToken(tokenId, request));
   }
 
   async registerProvider(option: RegistrationOption): Promise<Result> {

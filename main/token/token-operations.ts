@@ -7,6 +7,7 @@ import { t } from '../locales';
 import type { BaseToken } from './base-token';
 import { HVLToken } from './kinds/hvl-token';
 import { failed, succeeded } from './outcome';
+import type { RestoreRequest } from './requests';
 import { assertSameCard } from './same-card';
 import { tokenHooks } from './token-hooks';
 import type { TokenManager } from './token-manager';
@@ -48,7 +49,10 @@ export async function initToken(
 export async function resetPIN(
   manager: TokenManager,
   tokenId: string,
-  ...[sopin, pin, label, keyAlgo]: Parameters<BaseToken['resetPIN']>
+  sopin: string,
+  pin: string,
+  label: string,
+  keyAlgo?: string,
 ): Promise<ResetPinResult & RestoreResult> {
   const token = manager.getToken(tokenId);
   // Already here: another card of this label would be found below, and its owner told of certificates that he lost.
@@ -92,11 +96,11 @@ async function findReloaded(
 export async function restoreToken(
   manager: TokenManager,
   tokenId: string,
-  ...backup: Parameters<BaseToken['restoreToken']>
+  request: RestoreRequest,
 ): Promise<RestoreResult> {
   const token = manager.getToken(tokenId);
   if (!(token instanceof HVLToken)) return { success: false, error: '', tokenId: '' };
-  const result = await token.restoreToken(...backup);
+  const result = await token.restoreToken(request);
   if (result.success) {
     await manager.postActions();
     await tokenHooks.reloadCertificates(token.hash);

@@ -66,9 +66,14 @@ export async function importIssued(
     ...(place && { slot: place.slot }),
   };
   if (result.issueRecovery) options.overwriteExisting = true;
-  const authorities = caCerts.map(({ serial }) => serial);
-  const isExportable = profile.policy.allowPrivateKeyExport ?? false;
-  const imported = await token.importCert(certType, body, p12Password, authorities, isExportable, options);
+  const imported = await token.importCert({
+    format: certType,
+    datab64: body,
+    passwd: p12Password,
+    importCA: caCerts.map(({ serial }) => serial),
+    extractable: profile.policy.allowPrivateKeyExport ?? false,
+    options,
+  });
   if (!imported.success) {
     // Without its authorities the certificate can be used all the same.
     await registry.loadByTokenHash(token.hash);

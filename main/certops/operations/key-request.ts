@@ -58,7 +58,14 @@ export async function generateRequest(
     ...(place && { slot: place.slot }),
   };
   const generate = () =>
-    token.generate('PKCS10', keyType, getTokenKeySize(key), signAlgo, keyExportable, options);
+    token.generate({
+      format: 'PKCS10',
+      keyType,
+      keySize: getTokenKeySize(key),
+      sigAlgo: signAlgo,
+      extractable: keyExportable,
+      options,
+    });
   const answer = await (place ? place.fill(purpose, keyId, generate) : generate());
   const request = toRequest(token, profile, answer.csr, keyId);
   // Some tokens make the key and then don't sign with it.

@@ -128,7 +128,16 @@ it.each([
   const inUse = world.state.certificates.filter(({ record }) => !record.isRenewed);
   expect([inUse.length, world.state.certificates.length]).toEqual([1, job === 'renewCheck' ? 2 : 1]);
   const certificate = registry.getCertByThumbPrintSha256(inUse[0]!.record.thumbprintSha256)!;
-  expect((await token.sign(certificate.id, 'ecdsaWithSha256', 'ECDSA', 'SGVsbG8=')).error).toBe('');
+  expect(
+    (
+      await token.sign({
+        certId: certificate.id,
+        sigAlgo: 'ecdsaWithSha256',
+        format: 'ECDSA',
+        datab64: 'SGVsbG8=',
+      })
+    ).error,
+  ).toBe('');
 });
 
 it.each([
@@ -168,7 +177,12 @@ it.each([
     const { cert: key, thumbprintSha256 } = world.state.certificates.at(-1)!.record;
     const secret = publicEncrypt({ key, padding: constants.RSA_PKCS1_PADDING }, Buffer.from('Hi'));
     const { id } = registry.getCertByThumbPrintSha256(thumbprintSha256)!;
-    const { datab64 } = await token.decrypt(id, 'RSAES-PKCS1-v1_5', '', secret.toString('base64'));
+    const { datab64 } = await token.decrypt({
+      certId: id,
+      paddingType: 'RSAES-PKCS1-v1_5',
+      hashAlgo: '',
+      datab64: secret.toString('base64'),
+    });
     expect(Buffer.from(datab64, 'base64').toString()).toBe('Hi');
   },
 );

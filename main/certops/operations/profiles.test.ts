@@ -62,7 +62,12 @@ it.each(available)('the certificate of $name holds what the profile says', async
     subjectPublicKeyInfo!.keySize,
   ]);
   const data = Buffer.from('Hello');
-  const { datab64 } = await token.sign(certificate.id, keyType, keyType, data.toString('base64'));
+  const { datab64 } = await token.sign({
+    certId: certificate.id,
+    sigAlgo: keyType,
+    format: keyType,
+    datab64: data.toString('base64'),
+  });
   const signer = findPostQuantumSigner(algorithm.algorithmId)!;
   expect(signer.verify(Buffer.from(datab64, 'base64'), data, new Uint8Array(key))).toBe(true);
 });

@@ -51,12 +51,12 @@ function answerTerms(isAccepted: boolean): void {
 async function sign(certId: string, holder = token): Promise<string> {
   const { keyType } = registry.get(certId, holder.id)!;
   const algorithms: Record<string, string> = { RSA: 'sha256WithRSAEncryption', ECDSA: 'ecdsaWithSha256' };
-  const { error } = await holder.sign(
+  const { error } = await holder.sign({
     certId,
-    algorithms[keyType] ?? keyType,
-    getSignFormatFromKeyType(keyType),
-    Buffer.from('Hello').toString('base64'),
-  );
+    sigAlgo: algorithms[keyType] ?? keyType,
+    format: getSignFormatFromKeyType(keyType),
+    datab64: Buffer.from('Hello').toString('base64'),
+  });
   return error;
 }
 

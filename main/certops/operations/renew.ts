@@ -145,8 +145,12 @@ async function prove(
   // The profile may ask for another kind of key by now.
   const signAlgo = getSignatureAlgo(keyType, x509.signature?.name ?? '');
   const format = getSignFormatFromKeyType(keyType, signAlgo.includes('PSS'));
-  const data = Buffer.from(RENEWAL_PROOF).toString('base64');
-  const { success, error, datab64 } = await token.sign(id, signAlgo, format, data);
+  const { success, error, datab64 } = await token.sign({
+    certId: id,
+    sigAlgo: signAlgo,
+    format,
+    datab64: Buffer.from(RENEWAL_PROOF).toString('base64'),
+  });
   if (!success) throw new Error(`Failed to sign with cert with error=${error}`);
   return {
     toBeSignedString: RENEWAL_PROOF,

@@ -50,7 +50,12 @@ describe('A key that the web service keeps', () => {
     await withPolicy(MAIL, AUTOMATIC, check);
     expect(posted.at(-1)?.titleId).toBe('notice.title.auto-recover-success');
     const back = registry.getCertByThumbPrintSha256(thumbprintSha256)!;
-    const { datab64 } = await token.decrypt(back.id, 'RSAES-PKCS1-v1_5', '', secret.toString('base64'));
+    const { datab64 } = await token.decrypt({
+      certId: back.id,
+      paddingType: 'RSAES-PKCS1-v1_5',
+      hashAlgo: '',
+      datab64: secret.toString('base64'),
+    });
     expect(Buffer.from(datab64, 'base64').toString()).toBe('Hi');
     posted.length = 0;
     await withPolicy(MAIL, AUTOMATIC, check);

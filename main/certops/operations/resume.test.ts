@@ -367,7 +367,13 @@ it.each([
     replaceKeys: () => {
       const manager = TokenManager.getInstance();
       vi.spyOn(manager, 'restoreToken').mockImplementation(() => manager.resetPIN(...resetArguments()));
-      return TokenMgmtService.getInstance().restoreToken(token.id, '', SO_PIN, PIN, 'password', false);
+      return TokenMgmtService.getInstance().restoreToken(token.id, {
+        base64: '',
+        sopin: SO_PIN,
+        pin: PIN,
+        pswd: 'password',
+        archive: false,
+      });
     },
   },
 ])('offers at once what $name has destroyed, and gives it to who asks', async ({ replaceKeys }) => {

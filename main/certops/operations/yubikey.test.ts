@@ -62,7 +62,9 @@ const titlesFor = (name: string) =>
 /** The error, when the certificate's key doesn't sign. */
 async function sign(thumbprintSha256: string): Promise<string> {
   const { id } = registry.getCertByThumbPrintSha256(thumbprintSha256)!;
-  return (await yubiKey.sign(id, 'ecdsaWithSha256', 'ECDSA', 'SGVsbG8=')).error;
+  return (
+    await yubiKey.sign({ certId: id, sigAlgo: 'ecdsaWithSha256', format: 'ECDSA', datab64: 'SGVsbG8=' })
+  ).error;
 }
 
 /** What the user does in the dashboard. */
@@ -70,7 +72,13 @@ const importOwn = () =>
   runFor({ kind: 'user' }, async () => {
     const file = writePkcs12(makeKeyFiles('P-256', 'Own'));
     const slot = { slot: YubiKeySlot.Authentication };
-    const imported = await yubiKey.importCert('PKCS12', file, PASSWORD, [], false, slot);
+    const imported = await yubiKey.importCert({
+      format: 'PKCS12',
+      datab64: file,
+      passwd: PASSWORD,
+      extractable: false,
+      options: slot,
+    });
     expect(imported).toMatchObject({ error: '' });
   });
 
@@ -92,7 +100,14 @@ describe('What the program does by itself', () => {
 
   it('does the same for a key without a certificate', async () => {
     const slot = YubiKeySlot.Authentication;
-    await yubiKey.generate('PKCS10', 'ECDSA', '256', 'ecdsaWithSha256', false, { slot });
+    await yubiKey.generate({
+      format: 'PKCS10',
+      keyType: 'ECDSA',
+      keySize: '256',
+      sigAlgo: 'ecdsaWithSha256',
+      extractable: false,
+      options: { slot },
+    });
     const readKeys = () => inPlace().map((key) => key.tryGetAttributes(['pointEC']).pointEC);
     const before = readKeys();
     await withPolicy(HARDWARE, AUTOMATIC, checkEnrollments);

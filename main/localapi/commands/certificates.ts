@@ -56,15 +56,14 @@ export const certificateCommands: Handlers<keyof CertificateCommands> = {
     async ({ tokenId, format, datab64, passwd, importCA, extractable, options }) => {
       const file = text(datab64);
       if (file.length > LONGEST_FILE) return TOO_LONG;
-      return service().import(
-        text(tokenId),
-        text(format),
-        file,
-        text(passwd),
-        texts(importCA),
-        typeof extractable === 'boolean' ? extractable : undefined,
-        optional(options, toImportOptions),
-      );
+      return service().import(text(tokenId), {
+        format: text(format),
+        datab64: file,
+        passwd: text(passwd),
+        importCA: texts(importCA),
+        extractable: typeof extractable === 'boolean' ? extractable : undefined,
+        options: optional(options, toImportOptions),
+      });
     },
     noText,
   ),

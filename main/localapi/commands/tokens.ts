@@ -72,15 +72,14 @@ export const tokenCommands: Handlers<keyof TokenCommands> = {
   ),
 
   restoreToken: withRecord({ tokenId: '' }, ({ tokenId, base64, sopin, pin, pswd, archive }) =>
-    tokens().restoreToken(
-      text(tokenId),
-      text(base64),
-      text(sopin),
-      text(pin),
-      text(pswd),
+    tokens().restoreToken(text(tokenId), {
+      base64: text(base64),
+      sopin: text(sopin),
+      pin: text(pin),
+      pswd: text(pswd),
       // A page gets none of the user's keys deleted for good, even if he has allowed it.
-      Boolean(archive) || currentCaller().kind === 'client',
-    ),
+      archive: Boolean(archive) || currentCaller().kind === 'client',
+    }),
   ),
 
   registerProvider: withRecord({}, async ({ option }) =>
@@ -99,33 +98,38 @@ export const tokenCommands: Handlers<keyof TokenCommands> = {
         return { success: false, error: `Unsupported key type: ${text(keyType)}` };
       }
       if (format !== 'PKCS10') return { success: false, error: 'Invalid Format' };
-      return certificates().generate(
-        text(tokenId),
+      return certificates().generate(text(tokenId), {
         format,
-        family,
-        typeof keySize === 'number' ? keySize : text(keySize),
-        text(sigAlgo),
-        extractable === true,
-        optional(options, toGenerateOptions),
-      );
+        keyType: family,
+        keySize: typeof keySize === 'number' ? keySize : text(keySize),
+        sigAlgo: text(sigAlgo),
+        extractable: extractable === true,
+        options: optional(options, toGenerateOptions),
+      });
     },
   ),
 
   sign: requireRecord(
     { datab64: '' },
     withData(({ tokenId, certId, sigAlgo, format, datab64, options }) =>
-      certificates().sign(text(tokenId), text(certId), text(sigAlgo), text(format), text(datab64), options),
+      certificates().sign(text(tokenId), {
+        certId: text(certId),
+        sigAlgo: text(sigAlgo),
+        format: text(format),
+        datab64: text(datab64),
+        options,
+      }),
     ),
   ),
 
   encrypt: requireRecord(
     { datab64: '' },
-    withData((parameter) => certificates().encrypt(text(parameter.tokenId), ...readCryptRequest(parameter))),
+    withData((parameter) => certificates().encrypt(text(parameter.tokenId), toCryptRequest(parameter))),
   ),
 
   decrypt: requireRecord(
     { datab64: '' },
-    withData((parameter) => certificates().decrypt(text(parameter.tokenId), ...readCryptRequest(parameter))),
+    withData((parameter) => certificates().decrypt(text(parameter.tokenId), toCryptRequest(parameter))),
   ),
 };
 
@@ -137,8 +141,12 @@ function withData<P extends { datab64?: unknown }>(work: (parameter: P) => Promi
       : { success: false, error: invalidRequest(), datab64: '' };
 }
 
-const readCryptRequest = ({ certId, paddingType, hashAlgo, datab64 }: Parameter<'encrypt' | 'decrypt'>) =>
-  [text(certId), text(paddingType), text(hashAlgo), text(datab64)] as const;
+const toCryptRequest = ({ certId, paddingType, hashAlgo, datab64 }: Parameter<'encrypt' | 'decrypt'>) => ({
+  certId: text(certId),
+  paddingType: text(paddingType),
+  hashAlgo: text(hashAlgo),
+  datab64: text(datab64),
+});
 
 function toGenerateOptions(member: unknown): GenerateOptions {
   const options: Unchecked<GenerateOptions> = record(member);

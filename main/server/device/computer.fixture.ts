@@ -59,9 +59,7 @@ export async function restart(...parameters: Parameters<typeof startComputer>): 
   vi.spyOn(manager, 'triggerCacheRefresh').mockResolvedValue();
   // A key of the true size takes seconds.
   const generate = token.generate.bind(token);
-  vi.spyOn(token, 'generate').mockImplementation((format, type, _size, ...others) =>
-    generate(format, type, '2048', ...others),
-  );
+  vi.spyOn(token, 'generate').mockImplementation((request) => generate({ ...request, keySize: '2048' }));
 }
 
 export async function register(userName: string, previousDeviceId?: string): Promise<DeviceSetting> {

@@ -65,15 +65,14 @@ export async function generateCsr(keyId: string): Promise<string> {
   const token = deviceToken();
   return token.withLogin(async (login) => {
     if (!login.success) throw new Error(login.error);
-    const options = { keyId };
-    const { success, error, csr } = await token.generate(
-      'PKCS10',
-      KeyTypeStr.RSA,
-      '4096',
-      'sha256WithRsaEncryption',
-      false,
-      options,
-    );
+    const { success, error, csr } = await token.generate({
+      format: 'PKCS10',
+      keyType: KeyTypeStr.RSA,
+      keySize: '4096',
+      sigAlgo: 'sha256WithRsaEncryption',
+      extractable: false,
+      options: { keyId },
+    });
     if (!success) throw new Error(error);
     return csr;
   });
@@ -84,13 +83,12 @@ export async function importCert(format: Format, pem: string): Promise<Result> {
   const token = deviceToken();
   return token.withLogin(async (login) => {
     if (!login.success) return { success: false, error: t('error.token-logon-failed') };
-    const { success, error } = await token.importCert(
+    const { success, error } = await token.importCert({
       format,
-      removeHeader(pem),
-      await token.userPin(),
-      [],
-      false,
-    );
+      datab64: removeHeader(pem),
+      passwd: await token.userPin(),
+      extractable: false,
+    });
     if (success) return { success, error: '' };
     log.error(`importCert():${error}`);
     return { success, error: t('error.import-cert-failed') };

@@ -51,7 +51,12 @@ export async function decryptContentKey(
     );
   }
   const datab64 = Misc.hexToBase64(encryptedKey);
-  const result = await token.decrypt(certificate.id, keyEncAlgo.type, oaepHashAlgo, datab64);
+  const result = await token.decrypt({
+    certId: certificate.id,
+    paddingType: keyEncAlgo.type,
+    hashAlgo: oaepHashAlgo,
+    datab64,
+  });
   if (!result.success) throw new Error(result.error);
   return Buffer.from(result.datab64, 'base64');
 }

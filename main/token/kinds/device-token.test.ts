@@ -194,7 +194,8 @@ describe('Logins', () => {
 it('finds the device certificate by its key, and takes none twice', async () => {
   const { certificate } = await issue({ subject: [['CN', 'Device']] });
   const file = Buffer.from(toDer(certificate)).toString('base64');
-  const install = () => token.withLogin(() => token.importCert('X509', file, undefined, [], false));
+  const install = () =>
+    token.withLogin(() => token.importCert({ format: 'X509', datab64: file, extractable: false }));
   expect(await install()).toMatchObject(succeeded);
   await token.update();
   const [found] = [...token.certificates.values()];
@@ -241,8 +242,8 @@ it('is backed up and restored with its own PINs', async () => {
   const backup = vi.spyOn(HVLToken.prototype, 'backupToken');
   const restore = vi.spyOn(HVLToken.prototype, 'restoreToken');
   await token.backupToken('', 'other', 'password');
-  await token.restoreToken('', '', 'other', 'password', true);
-  const pins = [await token.soPin(), await token.userPin()];
-  expect(backup).toHaveBeenCalledWith(...pins, 'password');
-  expect(restore).toHaveBeenCalledWith('', ...pins, 'password', true);
+  await token.restoreToken({ base64: '', sopin: '', pin: 'other', pswd: 'password', archive: true });
+  const [sopin, pin] = [await token.soPin(), await token.userPin()];
+  expect(backup).toHaveBeenCalledWith(sopin, pin, 'password');
+  expect(restore).toHaveBeenCalledWith({ base64: '', sopin, pin, pswd: 'password', archive: true });
 });

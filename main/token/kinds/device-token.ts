@@ -9,6 +9,7 @@ import { t } from '../../locales';
 import type { Certificate } from '../../pki/certificate';
 import { forgetLogin } from '../ops/login';
 import { failed, succeeded } from '../outcome';
+import type { RestoreRequest } from '../requests';
 import type { CertRecord } from './cert-record';
 import { deriveSoPin, deriveUserPin } from './device-pins';
 import {
@@ -113,14 +114,8 @@ export class DeviceToken extends HVLToken {
     return super.backupToken(await this.soPin(), await this.userPin(), pswd);
   }
 
-  override async restoreToken(
-    base64: string,
-    _sopin: string,
-    _pin: string,
-    pswd: string,
-    archive?: boolean,
-  ): Promise<RestoreResult> {
-    return super.restoreToken(base64, await this.soPin(), await this.userPin(), pswd, archive);
+  override async restoreToken(request: RestoreRequest): Promise<RestoreResult> {
+    return super.restoreToken({ ...request, sopin: await this.soPin(), pin: await this.userPin() });
   }
 
   async update(): Promise<void> {

@@ -10,6 +10,7 @@ import type {
 import { desktop } from '../../../platform/desktop';
 import { t } from '../../locales';
 import type { BaseToken } from '../base-token';
+import type { ImportRequest, RestoreRequest } from '../requests';
 import { backupToken } from './backup-token';
 import * as registration from './hvl-registration';
 import * as status from './hvl-status';
@@ -49,8 +50,8 @@ export class HVLToken extends TokenKind {
     return { ...result, error: `${result.error} ${rules.describeRules(await this.getPINQuality())}` };
   }
 
-  override async importCert(...file: Parameters<TokenKind['importCert']>): Promise<ImportResult> {
-    const result = await super.importCert(...file);
+  override async importCert(request: ImportRequest): Promise<ImportResult> {
+    const result = await super.importCert(request);
     if (result.success) await this.postActions();
     return result;
   }
@@ -67,14 +68,8 @@ export class HVLToken extends TokenKind {
   }
 
   /** Afterwards another object stands for the token, under the id of the result. */
-  override async restoreToken(
-    base64: string,
-    sopin: string,
-    pin: string,
-    pswd: string,
-    archive = false,
-  ): Promise<RestoreResult> {
-    return restoreToken(this, { base64, sopin, pin, pswd, archive });
+  override async restoreToken(request: RestoreRequest): Promise<RestoreResult> {
+    return restoreToken(this, request);
   }
 
   async deleteToken(cwd: string, appname: string, token: BaseToken): Promise<Result> {

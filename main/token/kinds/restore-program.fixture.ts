@@ -14,5 +14,13 @@ tokenHooks.reloadKeyStoreOf = (token) => manager.reloadKeyStoreOf(token);
 await manager.start();
 process.send!('begun');
 const { id } = manager.getHVLToken()!;
-process.send!(await manager.restoreToken(id, readFileSync(file, 'base64'), SO_PIN, PIN, password, false));
+process.send!(
+  await manager.restoreToken(id, {
+    base64: readFileSync(file, 'base64'),
+    sopin: SO_PIN,
+    pin: PIN,
+    pswd: password,
+    archive: false,
+  }),
+);
 process.disconnect();

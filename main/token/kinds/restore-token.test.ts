@@ -69,14 +69,19 @@ async function startProgram(): Promise<void> {
 const token = () => manager.getHVLToken()!;
 const backUp = () => manager.backupToken(token().id, SO_PIN, PIN, PASSWORD);
 const restore = (base64: string, { pswd = PASSWORD, soPin = SO_PIN, pin = PIN, archive = false } = {}) =>
-  manager.restoreToken(token().id, base64, soPin, pin, pswd, archive);
+  manager.restoreToken(token().id, { base64, sopin: soPin, pin, pswd, archive });
 
 /** Gives the CKA_IDs of the keys that sign. */
 async function signWithAll(pin = PIN): Promise<string[]> {
   typePins(pin);
   const signers: string[] = [];
   for (const { id, ckaId } of (await token().loadCertificates()).values()) {
-    const { success } = await token().sign(id, 'ecdsaWithSHA256', 'ECDSA', 'AAAA');
+    const { success } = await token().sign({
+      certId: id,
+      sigAlgo: 'ecdsaWithSHA256',
+      format: 'ECDSA',
+      datab64: 'AAAA',
+    });
     if (success) signers.push(ckaId);
   }
   return signers;

@@ -10,19 +10,13 @@ import { t } from '../../locales';
 import { SlotFlag } from '../../pkcs11/slot';
 import type { BaseToken } from '../base-token';
 import { failed, succeeded } from '../outcome';
+import type { RestoreRequest } from '../requests';
 import { sendUpdate } from '../send-update';
 import { tokenHooks } from '../token-hooks';
 import { tokenOfSlot } from '../token-of-slot';
 import { archiveTokens } from './archive-tokens';
 import type { HVLToken } from './hvl-token';
-import {
-  type BackupSecrets,
-  backupName,
-  findInputError,
-  findUtility,
-  runUtility,
-  secretOptions,
-} from './key-store-utility';
+import { backupName, findInputError, findUtility, runUtility, secretOptions } from './key-store-utility';
 import { PINQuality } from './pin-quality';
 import { describeRules } from './pin-rules';
 import { removePinStatusFile } from './pin-status';
@@ -36,17 +30,11 @@ const NO_BACKUP = 'The file is no backup';
 const RELOAD_TRIES = 3;
 const RELOAD_PAUSE_MS = 5_000;
 
-export interface Backup extends BackupSecrets {
-  base64: string;
-  /** Keeps the files of the tokens as they are now for the user. */
-  archive: boolean;
-}
-
 /**
  * Puts the token of a backup file into the place of this one, whose keys go. Whatever fails or ends before the new
  * token is there leaves the old one.
  */
-export async function restoreToken(token: HVLToken, backup: Backup): Promise<RestoreResult> {
+export async function restoreToken(token: HVLToken, backup: RestoreRequest): Promise<RestoreResult> {
   const inputError = findInputError(token, backup);
   if (inputError) return { ...failed(inputError), tokenId: '' };
   return token.withLock(async () => {
@@ -65,7 +53,7 @@ export async function restoreToken(token: HVLToken, backup: Backup): Promise<Res
 }
 
 /** Gives the name of the new token's folder. Comes before the old token goes: most failures show here. */
-async function unpack({ base64, ...secrets }: Backup): Promise<{ name?: string; error: string }> {
+async function unpack({ base64, ...secrets }: RestoreRequest): Promise<{ name?: string; error: string }> {
   const file = join(TEMP_DIR, `${backupName()}.bkup`);
   await writeFile(file, base64, { encoding: 'base64', mode: 0o600 });
   const place = [`--bkfile=${file}`, `--outdir=${OUTPUT}`];

@@ -51,11 +51,25 @@ const ykman = (...args: string[]) =>
 it('makes and uses a key in each of its places, and asks once more before it signs a contract', async () => {
   typePins(FACTORY_PIN);
   for (const slot of Object.values(YubiKeySlot)) {
-    const request = await token().generate('PKCS10', 'ECDSA', '256', 'ecdsaWithSHA256', false, { slot });
+    const request = await token().generate({
+      format: 'PKCS10',
+      keyType: 'ECDSA',
+      keySize: '256',
+      sigAlgo: 'ecdsaWithSHA256',
+      extractable: false,
+      options: { slot },
+    });
     expect(request).toMatchObject(succeeded);
     const { subjectPublicKeyInfo } = CertificationRequest.fromBER(Buffer.from(request.csr, 'base64'));
     const certificate = Buffer.from(await certify(subjectPublicKeyInfo)).toString('base64');
-    expect(await token().importCert('X509', certificate, undefined, [], false, { slot })).toEqual({
+    expect(
+      await token().importCert({
+        format: 'X509',
+        datab64: certificate,
+        extractable: false,
+        options: { slot },
+      }),
+    ).toEqual({
       ...succeeded,
       warning: 'To use it in other applications, unplug and replug the token.',
     });
@@ -65,7 +79,9 @@ it('makes and uses a key in each of its places, and asks once more before it sig
   const certificates = [...(await token().loadCertificates()).values()];
   expect(certificates.map(({ ckaId }) => ckaId)).toEqual(['01', '02', '03', '04']);
   for (const { id } of certificates) {
-    expect(await token().sign(id, 'ecdsaWithSHA256', 'ECDSA', 'AAAA')).toMatchObject(succeeded);
+    expect(
+      await token().sign({ certId: id, sigAlgo: 'ecdsaWithSHA256', format: 'ECDSA', datab64: 'AAAA' }),
+    ).toMatchObject(succeeded);
   }
   expect(asked.userTypes).toEqual([SO, CONTEXT_SPECIFIC]);
 });
@@ -74,21 +90,36 @@ it('signs with a key that came in a file', async () => {
   typePins(FACTORY_PIN);
   const file = writePkcs12(makeKeyFiles());
   const options = { slot: YubiKeySlot.KeyManagement };
-  expect(await token().importCert('PKCS12', file, PASSWORD, [], false, options)).toMatchObject(succeeded);
+  expect(
+    await token().importCert({
+      format: 'PKCS12',
+      datab64: file,
+      passwd: PASSWORD,
+      extractable: false,
+      options,
+    }),
+  ).toMatchObject(succeeded);
   const [certificate] = (await token().loadCertificates()).values();
   expect(certificate).toMatchObject({ ckaId: '03' });
-  expect(await token().sign(certificate!.id, 'ecdsaWithSHA256', 'ECDSA', 'AAAA')).toMatchObject(succeeded);
+  expect(
+    await token().sign({
+      certId: certificate!.id,
+      sigAlgo: 'ecdsaWithSHA256',
+      format: 'ECDSA',
+      datab64: 'AAAA',
+    }),
+  ).toMatchObject(succeeded);
 });
 
 it('takes one certificate for a place', async () => {
   typePins(FACTORY_PIN);
   const files = joinPem(makeKeyFiles(), makeKeyFiles('P-256', 'Bob'));
-  expect(await token().importCert('X509', files, undefined, [], false)).toEqual({
+  expect(await token().importCert({ format: 'X509', datab64: files, extractable: false })).toEqual({
     ...failed('Yubikey support only one end entity certificate per slot.'),
     warning: '',
   });
   const stranger = joinPem(makeKeyFiles());
-  expect(await token().importCert('X509', stranger, undefined, [], false)).toEqual({
+  expect(await token().importCert({ format: 'X509', datab64: stranger, extractable: false })).toEqual({
     ...succeeded,
     warning: 'Log back in to access the updated certificate information.',
   });
@@ -98,22 +129,30 @@ it('has a certificate also when it fails to show it', async () => {
   typePins(FACTORY_PIN);
   vi.spyOn(token(), 'loadCertificates').mockRejectedValueOnce(new Error('CKR_DEVICE_ERROR'));
   const file = joinPem(makeKeyFiles());
-  expect(await manager.importCert(token().id, 'X509', file, undefined, [], false)).toMatchObject(succeeded);
+  expect(
+    await manager.importCert(token().id, { format: 'X509', datab64: file, extractable: false }),
+  ).toMatchObject(succeeded);
 });
 
 it('imports a certificate without taking the login from a signature', async () => {
   typePins(FACTORY_PIN);
   const options = { slot: YubiKeySlot.DigitalSignature };
-  await token().importCert('PKCS12', writePkcs12(makeKeyFiles()), PASSWORD, [], false, options);
+  await token().importCert({
+    format: 'PKCS12',
+    datab64: writePkcs12(makeKeyFiles()),
+    passwd: PASSWORD,
+    extractable: false,
+    options,
+  });
   const [{ id }] = [...(await token().loadCertificates()).values()] as [Certificate];
   let signing: Promise<DataResult> | undefined;
   vi.spyOn(tokenHooks, 'reloadCertificates').mockImplementation(async () => {
-    signing ??= token().sign(id, 'ecdsaWithSHA256', 'ECDSA', 'AAAA');
+    signing ??= token().sign({ certId: id, sigAlgo: 'ecdsaWithSHA256', format: 'ECDSA', datab64: 'AAAA' });
     for (let turn = 0; turn < 20; turn++) await setImmediate();
   });
-  expect(await token().importCert('X509', joinPem(makeKeyFiles()), undefined, [], false)).toMatchObject(
-    succeeded,
-  );
+  expect(
+    await token().importCert({ format: 'X509', datab64: joinPem(makeKeyFiles()), extractable: false }),
+  ).toMatchObject(succeeded);
   expect(await signing).toMatchObject(succeeded);
 });
 

@@ -9,6 +9,7 @@ import { t } from '../../locales';
 import type { Certificate } from '../../pki/certificate';
 import { yubiKeyObjectId } from '../ops/yubikey-slots';
 import { failed } from '../outcome';
+import type { ImportRequest } from '../requests';
 import { TokenKind } from './token-kind';
 import { importToYubiKey } from './yubikey/import-cert';
 import * as manager from './yubikey/manager-program';
@@ -77,8 +78,8 @@ export class YubiKey extends TokenKind {
     return pins.resetPIN(this, userpin, keyAlgo);
   }
 
-  override async importCert(...file: Parameters<TokenKind['importCert']>): Promise<ImportResult> {
-    return importToYubiKey(this, file, () => super.importCert(...file));
+  override async importCert(request: ImportRequest): Promise<ImportResult> {
+    return importToYubiKey(this, request, () => super.importCert(request));
   }
 
   override async getSyncedStatus(tokenCert: Certificate): Promise<boolean> {

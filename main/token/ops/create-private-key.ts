@@ -2,12 +2,12 @@ import { Constructed, Integer, ObjectIdentifier, OctetString } from 'asn1js';
 import { v4 as uuidv4 } from 'uuid';
 import { KeyTypeStr } from '../../../common/enums';
 import { ObjectClass } from '../../../platform/cryptoki/constants';
-import type { Session } from '../../../platform/cryptoki/session';
 import type { AttributeTemplate } from '../../../platform/cryptoki/template';
 import { Logger } from '../../core/logger';
 import { toDer } from '../../pkcs11/keys/der';
 import { ECCurve } from '../../pkcs11/keys/ec-curve';
 import type { BaseToken } from '../base-token';
+import type { ImportKeyRequest } from '../requests';
 import { withoutLeadingZeros } from './match-keys';
 import {
   childrenOf,
@@ -25,10 +25,7 @@ const log = Logger.getLogger('BaseToken');
 /** Hands the parts of the key to a hardware token that unwraps none. False for a key that can't be imported. */
 export async function importPrivateKeyDirect(
   token: BaseToken,
-  session: Session,
-  objectId: Uint8Array,
-  datab64: string,
-  isHW: boolean,
+  { session, objectId, datab64, isHW }: ImportKeyRequest,
 ): Promise<boolean> {
   log.info(`importPrivateKeyDirect():isHW = ${isHW}, length = ${datab64.length}`);
   if (!datab64) return false;

@@ -47,60 +47,67 @@ describe.each([
     const parameters = options.flatMap((option) => ['-pkeyopt', option]);
     const files = ['-inkey', key.publicKey, '-in', writeFile(PLAIN)];
     const foreign = openssl('pkeyutl', '-encrypt', '-pubin', ...files, ...parameters).toString('base64');
-    expect(await token.decrypt(key.certId, paddingType, hashAlgo, foreign)).toEqual(succeeded);
+    expect(await token.decrypt({ certId: key.certId, paddingType, hashAlgo, datab64: foreign })).toEqual(
+      succeeded,
+    );
 
-    const own = await token.encrypt(key.certId, paddingType, hashAlgo, datab64);
+    const own = await token.encrypt({ certId: key.certId, paddingType, hashAlgo, datab64 });
     expect(own).toMatchObject({ success: true, error: '' });
     expect(Buffer.from(own.datab64, 'base64')).toHaveLength(256);
-    expect(await token.decrypt(key.certId, paddingType, hashAlgo, own.datab64)).toEqual(succeeded);
+    expect(await token.decrypt({ certId: key.certId, paddingType, hashAlgo, datab64: own.datab64 })).toEqual(
+      succeeded,
+    );
   });
 
   it('works after requests that broke off', async () => {
     await token.logout();
     typePins('wrong');
-    const { datab64: secret } = await token.encrypt(key.certId, 'RSAES-PKCS1-v1_5', '', datab64);
-    const request = [key.certId, 'RSAES-PKCS1-v1_5', ''] as const;
-    expect(await token.decrypt(...request, secret)).toEqual(failed('User canceled the login operation.'));
+    const scheme = { certId: key.certId, paddingType: 'RSAES-PKCS1-v1_5', hashAlgo: '' };
+    const { datab64: secret } = await token.encrypt({ ...scheme, datab64 });
+    expect(await token.decrypt({ ...scheme, datab64: secret })).toEqual(
+      failed('User canceled the login operation.'),
+    );
     typePins(PIN);
     const noData = undefined as unknown as string;
-    expect((await token.encrypt(...request, noData)).success).toBe(false);
-    expect((await token.decrypt(...request, noData)).success).toBe(false);
-    expect((await token.decrypt(...request, datab64)).success).toBe(false);
+    expect((await token.encrypt({ ...scheme, datab64: noData })).success).toBe(false);
+    expect((await token.decrypt({ ...scheme, datab64: noData })).success).toBe(false);
+    expect((await token.decrypt({ ...scheme, datab64 })).success).toBe(false);
     const tooLong = Buffer.alloc(250).toString('base64');
-    expect((await token.encrypt(...request, tooLong)).success).toBe(false);
-    expect((await token.encrypt(...request, datab64)).success).toBe(true);
-    expect(await token.decrypt(...request, secret)).toEqual(succeeded);
+    expect((await token.encrypt({ ...scheme, datab64: tooLong })).success).toBe(false);
+    expect((await token.encrypt({ ...scheme, datab64 })).success).toBe(true);
+    expect(await token.decrypt({ ...scheme, datab64: secret })).toEqual(succeeded);
   });
 });
 
 it('refuses what it cannot do, before it asks for a PIN where the request itself is wrong', async () => {
   const token = await makeToken();
   const { certId } = await makeCertifiedKey(token, KeyTypeStr.RSA, '2048');
+  const request = { certId, paddingType: 'RSAES-OAEP', hashAlgo: 'SHA224', datab64 };
   const asked = typePins(PIN);
   for (const method of ['encrypt', 'decrypt'] as const) {
-    await expect(token[method](certId, 'RSAES-OAEP', '', datab64)).rejects.toThrow(
+    await expect(token[method]({ ...request, hashAlgo: '' })).rejects.toThrow(
       'Hash algorithm is required for RSAES-OAEP',
     );
     const unknown = failed('Certificate does not exist on token.');
-    expect(await token[method]('x509-01-ff', 'RSAES-OAEP', 'SHA1', datab64)).toEqual(unknown);
+    expect(await token[method]({ ...request, certId: 'x509-01-ff' })).toEqual(unknown);
   }
   expect(asked.userTypes).toEqual([]);
-  const request = [certId, 'RSAES-OAEP', 'SHA224', datab64] as const;
-  expect(await token.encrypt(...request)).toEqual(failed(':Failed to create encipher object'));
-  expect(await token.decrypt(...request)).toEqual(failed(':Failed to create decipher object'));
+  expect(await token.encrypt(request)).toEqual(failed(':Failed to create encipher object'));
+  expect(await token.decrypt(request)).toEqual(failed(':Failed to create decipher object'));
   token.release();
-  expect(await token.encrypt(...request)).toEqual(failed('Failed to find crypto'));
+  expect(await token.encrypt(request)).toEqual(failed('Failed to find crypto'));
 });
 
 it('decrypts with the signature slot of a YubiKey only after the PIN', async () => {
   const token = await makeYubiKey();
   const { certId } = await makeCertifiedKey(token, KeyTypeStr.RSA, '2048', '02');
   await token.login(UserType.USER, PIN);
-  const { datab64: secret } = await token.encrypt(certId, 'RSAES-OAEP', 'SHA256', datab64);
+  const scheme = { certId, paddingType: 'RSAES-OAEP', hashAlgo: 'SHA256' };
+  const { datab64: secret } = await token.encrypt({ ...scheme, datab64 });
   typePins('wrong');
-  const request = [certId, 'RSAES-OAEP', 'SHA256', secret] as const;
-  expect(await token.decrypt(...request)).toEqual(failed('User canceled the login operation.'));
+  const request = { ...scheme, datab64: secret };
+  expect(await token.decrypt(request)).toEqual(failed('User canceled the login operation.'));
   const asked = typePins(PIN);
-  expect(await token.decrypt(...request)).toEqual(succeeded);
+  expect(await token.decrypt(request)).toEqual(succeeded);
   expect(asked.userTypes).toEqual([UserType.CONTEXT_SPECIFIC]);
 });

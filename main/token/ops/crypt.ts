@@ -8,6 +8,7 @@ import type { Crypto } from '../../pkcs11/crypto';
 import { RsaOaepParams } from '../../pkcs11/params';
 import type { Certificate } from '../../pki/certificate';
 import type { BaseToken } from '../base-token';
+import type { CryptRequest } from '../requests';
 import { findKeyObject, requireLogin, runLocked } from './locked-work';
 import { confirmPin, isInSignatureSlot } from './yubikey-slots';
 
@@ -22,10 +23,8 @@ const OAEP_PARAMS = new Map([
   ['SHA512', new RsaOaepParams(MechanismEnum.SHA512, RsaMgf.MGF1_SHA512)],
 ]);
 
-type Request = [certId: string, paddingType: string, hashAlgo: string, datab64: string];
-
-export function encrypt(token: BaseToken, ...request: Request): Promise<DataResult> {
-  const [, paddingType, hashAlgo] = request;
+export function encrypt(token: BaseToken, request: CryptRequest): Promise<DataResult> {
+  const { paddingType, hashAlgo } = request;
   return crypt(token, 'encrypt', request, async (data, crypto, certificate) => {
     const key = await findKeyObject(token, crypto, 'public', certificate);
     const mechanism = chooseMechanism(paddingType, hashAlgo, 'encipher');
@@ -33,8 +32,8 @@ export function encrypt(token: BaseToken, ...request: Request): Promise<DataResu
   });
 }
 
-export function decrypt(token: BaseToken, ...request: Request): Promise<DataResult> {
-  const [certId, paddingType, hashAlgo] = request;
+export function decrypt(token: BaseToken, request: CryptRequest): Promise<DataResult> {
+  const { certId, paddingType, hashAlgo } = request;
   return crypt(token, 'decrypt', request, async (data, crypto, certificate) => {
     await requireLogin(token, 'decrypt');
     const key = await findKeyObject(token, crypto, 'private', certificate);
@@ -49,7 +48,7 @@ export function decrypt(token: BaseToken, ...request: Request): Promise<DataResu
 async function crypt(
   token: BaseToken,
   method: string,
-  [certId, paddingType, hashAlgo, datab64]: Request,
+  { certId, paddingType, hashAlgo, datab64 }: CryptRequest,
   work: (data: Buffer, crypto: Crypto, certificate: Certificate) => Promise<Buffer>,
 ): Promise<DataResult> {
   log.info(`${method}():certId = ${certId}, paddingType = ${paddingType}, hashAlgo = ${hashAlgo}`);

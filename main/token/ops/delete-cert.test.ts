@@ -72,7 +72,13 @@ describe.each([
     const files = makeKeyFiles(algorithm);
     for (const file of [files, renew(files)].map((each) => writePkcs12(each))) {
       const options = { overwriteExisting: true };
-      const result = await token.importCert('PKCS12', file, PASSWORD, undefined, false, options);
+      const result = await token.importCert({
+        format: 'PKCS12',
+        datab64: file,
+        passwd: PASSWORD,
+        extractable: false,
+        options,
+      });
       expect(result).toMatchObject(succeeded);
     }
     const sorted = [...(await token.loadCertificates()).values()].sort(
@@ -165,7 +171,8 @@ describe('A deletion', () => {
     typePins(PIN);
     const files = makeKeyFiles();
     const file = writePkcs12(files);
-    for (let count = 0; count < 2; count++) await yubiKey.importCert('PKCS12', file, PASSWORD, [], false);
+    for (let count = 0; count < 2; count++)
+      await yubiKey.importCert({ format: 'PKCS12', datab64: file, passwd: PASSWORD, extractable: false });
     const [first, second] = [...(await yubiKey.loadCertificates()).keys()];
     await yubiKey.crypto!.certStorage.removeItem(second!);
     expect(await yubiKey.deleteCert(first!)).toEqual(succeeded);
@@ -173,7 +180,7 @@ describe('A deletion', () => {
     const left = [`private-${place}`, `public-${place}`];
     expect(await contents(yubiKey)).toEqual(left);
     // Put into the wrong place by mistake.
-    await yubiKey.importCert('X509', joinPem(files), undefined, [], false);
+    await yubiKey.importCert({ format: 'X509', datab64: joinPem(files), extractable: false });
     expect(await yubiKey.deleteCert(await firstId(yubiKey))).toEqual(succeeded);
     expect(await contents(yubiKey)).toEqual(left);
   });

@@ -39,7 +39,13 @@ describe.each([
     const pem = await getAuthorityPem();
     const both = [base64(der), pem];
     const read = async (format: string, encAlgo?: string) => {
-      const result = await token.exportCert(format, base64(der), PASSWORD, [pem], encAlgo);
+      const result = await token.exportCert({
+        format,
+        datab64: base64(der),
+        passwd: PASSWORD,
+        authorities: [pem],
+        encAlgo,
+      });
       expect(result).toMatchObject({ success: true, error: '' });
       return result.exported;
     };
@@ -71,7 +77,7 @@ describe.each([
   it('stays there with a key that the token keeps to itself', async () => {
     const token = await makeToken(load());
     const { der } = await makeCertified(token, keyType, size);
-    expect(await token.exportCert('PKCS12', base64(der), PASSWORD)).toEqual({
+    expect(await token.exportCert({ format: 'PKCS12', datab64: base64(der), passwd: PASSWORD })).toEqual({
       success: false,
       error: 'Failed to export, operation cancelled or private key is set as non-exportable.',
       exported: '',
@@ -86,13 +92,13 @@ describe('A post-quantum key', () => {
   ])('of type $keyType leaves in a PKCS#12 file, never in a GLCK container', async ({ keyType, size }) => {
     const token = await makeToken();
     const { der, privateKey } = await makeCertified(token, keyType, size, 'c0ffee', EXPORTABLE);
-    const { exported } = await token.exportCert('PKCS12', base64(der), PASSWORD);
+    const { exported } = await token.exportCert({ format: 'PKCS12', datab64: base64(der), passwd: PASSWORD });
     const { certs, pkcs8 } = await PKCS12.parse(exported, PASSWORD);
     expect(certs.map(({ pem }) => pem)).toEqual([base64(der)]);
     expect(Buffer.from(pkcs8, 'base64').includes(privateKey.getAttribute('value'))).toBe(true);
 
     connectGlckContainers({ read: vi.fn(), write: async () => 'container' });
-    expect(await token.exportCert('GLCK', base64(der), PASSWORD)).toEqual({
+    expect(await token.exportCert({ format: 'GLCK', datab64: base64(der), passwd: PASSWORD })).toEqual({
       success: false,
       error: 'Failed to export the given cert',
       exported: '',
@@ -108,13 +114,17 @@ describe('A post-quantum key', () => {
     const made = await makeCertified(token, KeyTypeStr.ML_DSA, 'ML-DSA-44', 'c0ffee', EXPORTABLE);
     const seed = made.privateKey.getAttribute('seed');
     withheld.add(0x11);
-    const { exported } = await token.exportCert('PKCS12', base64(made.der), PASSWORD);
+    const { exported } = await token.exportCert({
+      format: 'PKCS12',
+      datab64: base64(made.der),
+      passwd: PASSWORD,
+    });
     const { pkcs8 } = await PKCS12.parse(exported, PASSWORD);
     const oid = '2.16.840.1.101.3.4.3.17';
     expect(pkcs8).toBe(MLDSAPrivateKey.buildPKCS8(undefined, oid, seed));
 
     withheld.add(0x637);
-    const refused = await token.exportCert('PKCS12', base64(made.der), PASSWORD);
+    const refused = await token.exportCert({ format: 'PKCS12', datab64: base64(made.der), passwd: PASSWORD });
     expect(refused).toEqual({ success: false, error: 'Failed to find private key', exported: '' });
   });
 });
@@ -133,7 +143,12 @@ describe('An export', () => {
     };
     connectGlckContainers({ read: vi.fn(), write });
     lines.length = 0;
-    const result = await token.exportCert('GLCK', base64(der), PASSWORD, [pem]);
+    const result = await token.exportCert({
+      format: 'GLCK',
+      datab64: base64(der),
+      passwd: PASSWORD,
+      authorities: [pem],
+    });
     expect(result).toEqual({ success: true, error: '', exported: 'container' });
     const [[items, ...rest]] = written as [[{ privateKey: string }, string, string]];
     expect(items).toMatchObject({ certificate: base64(der), certificateChain: [pem] });
@@ -154,7 +169,7 @@ describe('An export', () => {
     const token = await makeToken();
     const { der } = await makeCertified(token, KeyTypeStr.ECDSA, '256', 'c0ffee', EXPORTABLE);
     await token.logout();
-    expect(await token.exportCert(format, base64(der), PASSWORD)).toEqual({
+    expect(await token.exportCert({ format, datab64: base64(der), passwd: PASSWORD })).toEqual({
       success: false,
       error,
       exported: '',

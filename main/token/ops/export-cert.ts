@@ -11,23 +11,18 @@ import { removeHeader, toPem } from '../../pki/pem';
 import { PKCS7 } from '../../pki/pkcs7';
 import { P12_ENC_ALGO_DEFAULT, PKCS12 } from '../../pki/pkcs12';
 import type { BaseToken } from '../base-token';
+import type { ExportRequest } from '../requests';
 import { runLocked } from './locked-work';
 import { readPrivateKey } from './read-private-key';
 
 const log = Logger.getLogger('BaseToken');
 
 /**
- * A file of the certificate, then those of `authorities`, each base64 of its DER, which nobody has to have on the same
- * token. PKCS12 and GLCK hold the private key too, as far as the login that there is lets it be read.
+ * A file of the certificate, then those of `authorities`. PKCS12 and GLCK hold the private key too, as far as the login
+ * that there is lets it be read.
  */
-export async function exportCert(
-  token: BaseToken,
-  format: string,
-  datab64: string,
-  passwd: string,
-  authorities: string[] = [],
-  encAlgo: string = P12_ENC_ALGO_DEFAULT,
-): Promise<ExportResult> {
+export async function exportCert(token: BaseToken, request: ExportRequest): Promise<ExportResult> {
+  const { format, datab64, passwd, authorities = [], encAlgo = P12_ENC_ALGO_DEFAULT } = request;
   const shown = { format, passwd: Misc.toMaskedString(passwd), authorities: authorities.length, encAlgo };
   log.info(`exportCert():${JSON.stringify(shown)}`);
   const { value: exported = '', error } = await runLocked(token, 'exportCert', async () => {

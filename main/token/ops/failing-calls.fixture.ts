@@ -69,9 +69,9 @@ function open(folder: string, card: Card, cover = (lib: Cryptoki) => lib): Promi
   return loadToken(openModule(lib, card === 'store' ? SOFTWARE : {}), 0);
 }
 
-const SIGNATURES: Partial<Record<KeyTypeStr, [algorithm: string, format: string]>> = {
-  [KeyTypeStr.RSA]: ['sha256WithRSAEncryption', 'RSASSA-PKCS1-V1_5'],
-  [KeyTypeStr.ECDSA]: ['ecdsaWithSHA256', 'ECDSA'],
+const SIGNATURES: Partial<Record<KeyTypeStr, { sigAlgo: string; format: string }>> = {
+  [KeyTypeStr.RSA]: { sigAlgo: 'sha256WithRSAEncryption', format: 'RSASSA-PKCS1-V1_5' },
+  [KeyTypeStr.ECDSA]: { sigAlgo: 'ecdsaWithSHA256', format: 'ECDSA' },
 };
 
 async function look(token: BaseToken): Promise<Contents> {
@@ -80,7 +80,7 @@ async function look(token: BaseToken): Promise<Contents> {
   const certificates = [...(await token.loadCertificates()).values()];
   const signing: string[] = [];
   for (const { id, keyType, thumbprintSha256 } of certificates) {
-    const { success } = await token.sign(id, ...SIGNATURES[keyType]!, 'AAAA');
+    const { success } = await token.sign({ certId: id, ...SIGNATURES[keyType]!, datab64: 'AAAA' });
     if (success) signing.push(thumbprintSha256);
   }
   const keys = await token.crypto!.keyStorage.keys();

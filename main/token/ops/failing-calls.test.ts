@@ -28,7 +28,13 @@ const authority = readFileSync(makeKeyFiles('P-256', 'Authority', true).certific
 const importFile =
   (file: string, extractable = false, overwriteExisting = false) =>
   (token: BaseToken) =>
-    token.importCert('PKCS12', file, PASSWORD, undefined, extractable, { overwriteExisting });
+    token.importCert({
+      format: 'PKCS12',
+      datab64: file,
+      passwd: PASSWORD,
+      extractable,
+      options: { overwriteExisting },
+    });
 
 /** Never "success" without the new one in place. */
 const signs =
@@ -79,7 +85,11 @@ const OPERATIONS: Operation[] = [
     name: 'an import beside a certificate without key',
     card: 'device',
     prepare: (token) =>
-      token.importCert('X509', readFileSync(ec!.certificate, 'base64'), undefined, [], false),
+      token.importCert({
+        format: 'X509',
+        datab64: readFileSync(ec!.certificate, 'base64'),
+        extractable: false,
+      }),
     run: importFile(ec!.file),
     check: signs(ec!.thumbprint),
   },
@@ -106,7 +116,7 @@ const OPERATIONS: Operation[] = [
     run: (token) => {
       const file = Buffer.from(toPem(issued.toString('base64')) + authority).toString('base64');
       const serial = new X509Certificate(authority).serialNumber.toLowerCase();
-      return token.importCert('X509', file, undefined, [serial], false);
+      return token.importCert({ format: 'X509', datab64: file, importCA: [serial], extractable: false });
     },
     check: (after, result) =>
       signs(thumbprint(toPem(issued.toString('base64'))))(after, result) ||
@@ -115,7 +125,15 @@ const OPERATIONS: Operation[] = [
   {
     name: 'the making of a key',
     card: 'device',
-    run: (token) => token.generate('PKCS10', 'ECDSA', '256', 'ecdsaWithSha256', false, { keyId: 'aa' }),
+    run: (token) =>
+      token.generate({
+        format: 'PKCS10',
+        keyType: 'ECDSA',
+        keySize: '256',
+        sigAlgo: 'ecdsaWithSha256',
+        extractable: false,
+        options: { keyId: 'aa' },
+      }),
     check: ({ keyIds }, { success }, { code }) =>
       success !== keyIds.includes('aa') && code !== CKR.DEVICE_REMOVED && 'an untrue answer',
   },

@@ -60,7 +60,13 @@ describe('On a token of the software key store', () => {
     { keyType: 'ECDSA', keySize: '521', sigAlgo: 'ECDSAWITHSHA512', shows: 'NIST CURVE: P-521' },
   ])('openssl verifies a request for $keyType $keySize with $sigAlgo', async (request) => {
     const { keyType, keySize, sigAlgo, shows } = request;
-    const { csr, ...result } = await token.generate('PKCS10', keyType, keySize, sigAlgo, false);
+    const { csr, ...result } = await token.generate({
+      format: 'PKCS10',
+      keyType,
+      keySize,
+      sigAlgo,
+      extractable: false,
+    });
     expect(result).toEqual({ success: true, error: '' });
     const text = readRequest(csr);
     expect(text).toContain('verify OK');
@@ -90,7 +96,13 @@ describe('On a token of the software key store', () => {
   ])('signs the request for a key of the set $keySize with $sigAlgo', async (request) => {
     const { keySize, sigAlgo, scheme, oid } = request;
     const keyType = keySize.startsWith('ML') ? KeyTypeStr.ML_DSA : KeyTypeStr.SLH_DSA;
-    const { csr, ...result } = await token.generate('PKCS10', keyType, keySize, sigAlgo, false);
+    const { csr, ...result } = await token.generate({
+      format: 'PKCS10',
+      keyType,
+      keySize,
+      sigAlgo,
+      extractable: false,
+    });
     expect(result).toEqual({ success: true, error: '' });
     const parsed = pkijs.CertificationRequest.fromBER(new Uint8Array(Buffer.from(csr, 'base64')));
     const { algorithm, subjectPublicKey } = parsed.subjectPublicKeyInfo;
@@ -134,13 +146,22 @@ describe('On a token of the software key store', () => {
       error: 'CKR_KEY_TYPE_INCONSISTENT raised by C_SignInit',
     },
   ])('refuses $keyType $keySize with $sigAlgo', async ({ keyType, keySize, sigAlgo, error }) => {
-    expect(await token.generate('PKCS10', keyType, keySize, sigAlgo, false)).toEqual(failed(error));
+    expect(await token.generate({ format: 'PKCS10', keyType, keySize, sigAlgo, extractable: false })).toEqual(
+      failed(error),
+    );
   });
 
   it('makes no key when the user gives up at the PIN window', async () => {
     await token.logout();
     typePins('wrong');
-    const result = await token.generate('PKCS10', 'ECDSA', 256, 'ecdsaWithSha256', false, { keyId: 'ab' });
+    const result = await token.generate({
+      format: 'PKCS10',
+      keyType: 'ECDSA',
+      keySize: 256,
+      sigAlgo: 'ecdsaWithSha256',
+      extractable: false,
+      options: { keyId: 'ab' },
+    });
     expect(result).toEqual(failed('User canceled the login operation.'));
     await token.login(UserType.USER, PIN);
     expect(findKeys(token, 'ab')).toEqual({ privateKeys: [], publicKeys: [] });
@@ -149,8 +170,21 @@ describe('On a token of the software key store', () => {
   it('gives both keys the wanted CKA_ID, or one of their own', async () => {
     const keyIds = () => token.crypto!.keyStorage.keys().then((ids) => ids.map((id) => id.split('-')[2]!));
     const before = new Set(await keyIds());
-    await token.generate('PKCS10', 'ECDSA', 256, 'ecdsaWithSha256', false, { keyId: 'beef' });
-    await token.generate('PKCS10', 'ECDSA', 256, 'ecdsaWithSha256', false);
+    await token.generate({
+      format: 'PKCS10',
+      keyType: 'ECDSA',
+      keySize: 256,
+      sigAlgo: 'ecdsaWithSha256',
+      extractable: false,
+      options: { keyId: 'beef' },
+    });
+    await token.generate({
+      format: 'PKCS10',
+      keyType: 'ECDSA',
+      keySize: 256,
+      sigAlgo: 'ecdsaWithSha256',
+      extractable: false,
+    });
     const added = (await keyIds()).filter((id) => !before.has(id)).sort();
     expect(added).toHaveLength(4);
     expect(added.filter((id) => id === 'beef')).toHaveLength(2);
@@ -185,13 +219,20 @@ describe('On a token of SoftHSM', () => {
     { keyType: 'ECDSA', keySize: 256, sigAlgo: 'ecdsaWithSha256' },
   ])('openssl verifies a request with $sigAlgo', async ({ keyType, keySize, sigAlgo }) => {
     expect(token.isSignAlgoSupported(sigAlgo)).toBe(true);
-    const { csr } = await token.generate('PKCS10', keyType, keySize, sigAlgo, false);
+    const { csr } = await token.generate({ format: 'PKCS10', keyType, keySize, sigAlgo, extractable: false });
     expect(readRequest(csr)).toContain('verify OK');
   });
 
   it('refuses an id under which a key lies already', async () => {
     const make = () =>
-      token.generate('PKCS10', 'RSA', 2048, 'sha256WithRsaEncryption', false, { keyId: 'dada' });
+      token.generate({
+        format: 'PKCS10',
+        keyType: 'RSA',
+        keySize: 2048,
+        sigAlgo: 'sha256WithRsaEncryption',
+        extractable: false,
+        options: { keyId: 'dada' },
+      });
     expect(await make()).toMatchObject({ success: true });
     expect(await make()).toEqual(failed('This key ID is already in use on the token. Nothing was changed.'));
     expect(findKeys(token, 'dada').privateKeys).toHaveLength(1);
@@ -200,7 +241,13 @@ describe('On a token of SoftHSM', () => {
   it('says which keys and signatures are missing', async () => {
     expect(token.isKeyAlgoSupported('ML-DSA')).toBe(false);
     expect(token.isSignAlgoSupported('sha3_256WithRsaEncryption')).toBe(false);
-    const result = await token.generate('PKCS10', 'ML-DSA', 'ML-DSA-65', 'ML-DSA', false);
+    const result = await token.generate({
+      format: 'PKCS10',
+      keyType: 'ML-DSA',
+      keySize: 'ML-DSA-65',
+      sigAlgo: 'ML-DSA',
+      extractable: false,
+    });
     expect(result).toEqual(failed('CKR_MECHANISM_INVALID raised by C_GenerateKeyPair'));
   });
 });
@@ -222,7 +269,14 @@ describe('Only certain tokens let the caller choose how the key is protected', (
     const options = { keyId: '01', strongKeyProtection: true };
     // The stand-in would want the PIN for the request, and a key without one goes again.
     vi.spyOn(CSRGenerator, 'generate').mockResolvedValueOnce('AAAA');
-    await token.generate('PKCS10', 'ECDSA', 256, 'ecdsaWithSha256', extractable, options);
+    await token.generate({
+      format: 'PKCS10',
+      keyType: 'ECDSA',
+      keySize: 256,
+      sigAlgo: 'ecdsaWithSha256',
+      extractable,
+      options,
+    });
     const { privateKeys } = findKeys(token, '01');
     const attributes = privateKeys[0]!.getAttributes(['extractable', 'sensitive', 'alwaysAuth']);
     expect(Object.values(attributes)).toEqual(expected);
@@ -235,7 +289,14 @@ describe('On a device', () => {
     { keyType: 'ML-DSA', keySize: 'ML-DSA-44', sigAlgo: 'ML-DSA', wraps: false },
   ])('$keyType keys wrap others: $wraps', async ({ keyType, keySize, sigAlgo, wraps }) => {
     const token = await makeToken();
-    await token.generate('PKCS10', keyType, keySize, sigAlgo, true, { keyId: '01' });
+    await token.generate({
+      format: 'PKCS10',
+      keyType,
+      keySize,
+      sigAlgo,
+      extractable: true,
+      options: { keyId: '01' },
+    });
     const { privateKeys, publicKeys } = findKeys(token, '01');
     expect(publicKeys[0]!.getAttribute('wrap')).toBe(wraps);
     expect(privateKeys[0]!.getAttributes(['unwrap', 'extractable'])).toEqual({
@@ -249,7 +310,14 @@ describe('On a device', () => {
     async (reader) => {
       const token = await makeYubiKey(reader);
       const make = (slot?: string) =>
-        token.generate('PKCS10', 'RSA', 2048, 'sha256WithRsaEncryption', false, { slot, keyId: 'aa' });
+        token.generate({
+          format: 'PKCS10',
+          keyType: 'RSA',
+          keySize: 2048,
+          sigAlgo: 'sha256WithRsaEncryption',
+          extractable: false,
+          options: { slot, keyId: 'aa' },
+        });
       expect(await make()).toEqual(failed('Slot Option is required for YubiKey'));
       expect(await make('toString')).toEqual(failed('Unknown Slot for YubiKey'));
       expect(readRequest((await make('KeyManagement')).csr)).toContain('verify OK');
@@ -262,7 +330,14 @@ describe('On a device', () => {
   it('asks for the PIN again to sign the request of the signature slot', async () => {
     const token = await makeYubiKey();
     const make = () =>
-      token.generate('PKCS10', 'ECDSA', 256, 'ecdsaWithSha256', false, { slot: 'DigitalSignature' });
+      token.generate({
+        format: 'PKCS10',
+        keyType: 'ECDSA',
+        keySize: 256,
+        sigAlgo: 'ecdsaWithSha256',
+        extractable: false,
+        options: { slot: 'DigitalSignature' },
+      });
     await token.login(UserType.USER, PIN);
     typePins('wrong');
     expect(await make()).toEqual(failed('User canceled the login operation.'));

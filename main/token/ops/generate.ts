@@ -1,11 +1,12 @@
 import { KeyTypeStr } from '../../../common/enums';
-import type { CsrResult, GenerateOptions } from '../../../common/token-results';
+import type { CsrResult } from '../../../common/token-results';
 import { MechanismEnum } from '../../../platform/cryptoki/constants';
 import { Logger } from '../../core/logger';
 import { t } from '../../locales';
 import { getSignatureAlgoType, getSignMechanismByName } from '../../pki/signature-algorithms';
 import type { BaseToken } from '../base-token';
 import { CSRGenerator } from '../csr/csr-generator';
+import type { GenerateRequest } from '../requests';
 import { allOrNothing } from './all-or-nothing';
 import { KEY_KINDS, KeyGenerator } from './key-generator';
 import { requireLogin, runLocked } from './locked-work';
@@ -14,15 +15,8 @@ import { isMadeByYubico } from './yubikey-slots';
 const log = Logger.getLogger('BaseToken');
 
 /** A new key pair on the token, and the certificate request for it. */
-export async function generate(
-  token: BaseToken,
-  format: string,
-  keyType: string,
-  keySize: string | number,
-  sigAlgo: string,
-  extractable: boolean,
-  options?: GenerateOptions,
-): Promise<CsrResult> {
+export async function generate(token: BaseToken, request: GenerateRequest): Promise<CsrResult> {
+  const { format, keyType, keySize, sigAlgo, extractable, options } = request;
   const { keyId, slot, strongKeyProtection } = options ?? {};
   const shown = { format, keyType, keySize, sigAlgo, extractable, keyId, slot, strongKeyProtection };
   log.info(`generate():${JSON.stringify(shown)}`);
@@ -41,9 +35,9 @@ export async function generate(
     const given = { ...options, keyId: id.toString('hex') };
     return allOrNothing(token, id, async () => {
       const keys = await KeyGenerator.generate(crypto, keyType, size, extractable, isHW, given);
-      const request = await CSRGenerator.generate(crypto, keyType, keys, sigAlgo, size, isHW, given);
-      if (!request) throw new Error(t('error.csr-gen.csr-generation-failed'));
-      return request;
+      const csr = await CSRGenerator.generate(crypto, keyType, keys, sigAlgo, size, isHW, given);
+      if (!csr) throw new Error(t('error.csr-gen.csr-generation-failed'));
+      return csr;
     });
   });
   return { success: csr !== '', error, csr };

@@ -51,7 +51,7 @@ async function makeDeviceToken(): Promise<BaseToken> {
 }
 
 const importKeyFile = (token: BaseToken, file: string, options: ImportOptions = {}, extractable?: boolean) =>
-  token.importCert('PKCS12', file, PASSWORD, [], extractable, options);
+  token.importCert({ format: 'PKCS12', datab64: file, passwd: PASSWORD, extractable, options });
 
 const privateKeysOf = ({ crypto }: BaseToken) =>
   [...crypto!.session.find({ class: ObjectClass.PRIVATE_KEY })].map(({ handle }) => handle.toString('hex'));
@@ -107,9 +107,14 @@ describe('A file with a private key', () => {
   ];
   it.each(cases)('is refused for $name, and the token stays empty', async ({ file, password, error }) => {
     const token = await makeSoftwareToken();
-    expect(await token.importCert('PKCS12', await file(), password ?? PASSWORD, [], false)).toEqual(
-      failed(error),
-    );
+    expect(
+      await token.importCert({
+        format: 'PKCS12',
+        datab64: await file(),
+        passwd: password ?? PASSWORD,
+        extractable: false,
+      }),
+    ).toEqual(failed(error));
     expect(countObjects(token)).toEqual(NOTHING);
   });
 
@@ -150,7 +155,7 @@ describe('A certificate that is on the token with its key', () => {
     expect([result, countObjects(token)]).toEqual([succeeded, ONE_OF_EACH]);
     const [exportable] = (await token.loadCertificates()).values();
     expect(exportable).toMatchObject({ canSign: true, extractable: true });
-    const exported = await token.exportCert('PKCS12', exportable!.pem, PASSWORD);
+    const exported = await token.exportCert({ format: 'PKCS12', datab64: exportable!.pem, passwd: PASSWORD });
     expect(exported.error).toBe('');
 
     expect(await importKeyFile(token, exported.exported)).toEqual(succeeded);
@@ -221,7 +226,7 @@ it('brings back what another program has deleted since the last look', async () 
   const pem = readFileSync(files.certificate, 'base64');
   for (const file of [
     () => importKeyFile(token, writePkcs12(files)),
-    () => token.importCert('X509', pem, '', [], false),
+    () => token.importCert({ format: 'X509', datab64: pem, passwd: '', extractable: false }),
   ]) {
     expect(await file()).toEqual(succeeded);
     const [id] = (await token.loadCertificates()).keys();
@@ -235,7 +240,7 @@ it('brings the key to a certificate that was on the token without it', async () 
   const token = await makeSoftwareToken();
   const files = makeKeyFiles();
   const pem = readFileSync(files.certificate, 'base64');
-  expect(await token.importCert('X509', pem, undefined, undefined, false)).toEqual(succeeded);
+  expect(await token.importCert({ format: 'X509', datab64: pem, extractable: false })).toEqual(succeeded);
   await token.loadCertificates();
   expect(await importKeyFile(token, writePkcs12(files))).toEqual(succeeded);
   expect(countObjects(token)).toEqual(ONE_OF_EACH);
@@ -267,7 +272,9 @@ describe('A file of certificates', () => {
       const token = await makeSoftwareToken();
       const wanted = format === 'X509' ? '07' : new X509Certificate(certificates[1]!).fingerprint256;
       const importCA = [wanted.replaceAll(':', '').toLowerCase()];
-      expect(await token.importCert(format, file, undefined, importCA, false)).toEqual(succeeded);
+      expect(await token.importCert({ format, datab64: file, importCA, extractable: false })).toEqual(
+        succeeded,
+      );
       expect(await subjects(token)).toEqual(['CN=Alice', 'CN=Authority']);
       expect(countObjects(token)).toEqual({ private: 0, public: 2, secret: 0, certificates: 2 });
     },
@@ -280,7 +287,7 @@ describe('A file of certificates', () => {
     const token = await makeSoftwareToken(load());
     const { spki, keyId } = await makeKeys(token, KeyTypeStr.ECDSA, '384');
     const der = Buffer.from(await certify(spki)).toString('base64');
-    expect(await token.importCert('X509', der, undefined, undefined, false)).toEqual(succeeded);
+    expect(await token.importCert({ format: 'X509', datab64: der, extractable: false })).toEqual(succeeded);
     expect([...(await token.loadCertificates()).values()]).toMatchObject([
       { ckaId: keyId, privateKey: true },
     ]);
@@ -292,7 +299,9 @@ describe('A file of certificates', () => {
     const first = await make(authority);
     const second = await make({ ...authority, subject: [['CN', 'Other']] });
     for (const file of [toFile(await make()), toFile(first), toFile(first, second)]) {
-      expect(await token.importCert('X509', file, undefined, ['05'], false)).toEqual(succeeded);
+      expect(
+        await token.importCert({ format: 'X509', datab64: file, importCA: ['05'], extractable: false }),
+      ).toEqual(succeeded);
       await token.loadCertificates();
     }
     expect(await subjects(token)).toEqual(['CN=Alice', 'CN=Authority', 'CN=Other']);
@@ -301,15 +310,26 @@ describe('A file of certificates', () => {
   it('is refused when all of it is there and copies are not allowed', async () => {
     const token = await makeDeviceToken();
     const [own, ca] = [await make(), await make({ ...authority, serial: 7 })];
-    expect(await token.importCert('X509', toFile(own), undefined, [], false)).toEqual(succeeded);
-    await token.loadCertificates();
-    expect(await token.importCert('X509', toFile(own, ca), undefined, [], false)).toEqual(failed(EXISTS));
-    // This kind takes no CA certificates, and that is no failure.
-    expect(await token.importCert('X509', toFile(own, ca), undefined, ['07'], false)).toEqual(succeeded);
-    expect(countObjects(token).certificates).toBe(1);
-    expect(await token.importCert('X509', toFile(own, await make()), undefined, [], false)).toEqual(
+    expect(await token.importCert({ format: 'X509', datab64: toFile(own), extractable: false })).toEqual(
       succeeded,
     );
+    await token.loadCertificates();
+    expect(await token.importCert({ format: 'X509', datab64: toFile(own, ca), extractable: false })).toEqual(
+      failed(EXISTS),
+    );
+    // This kind takes no CA certificates, and that is no failure.
+    expect(
+      await token.importCert({
+        format: 'X509',
+        datab64: toFile(own, ca),
+        importCA: ['07'],
+        extractable: false,
+      }),
+    ).toEqual(succeeded);
+    expect(countObjects(token).certificates).toBe(1);
+    expect(
+      await token.importCert({ format: 'X509', datab64: toFile(own, await make()), extractable: false }),
+    ).toEqual(succeeded);
     expect(countObjects(token).certificates).toBe(2);
   });
 
@@ -323,7 +343,9 @@ describe('A file of certificates', () => {
     const file = toFile(await make(), readFileSync(ca.certificate, 'utf8'));
     const token = await makeSoftwareToken();
     const error = `Failed to import the certificate authority certificate (serial number ${serial}) with error "KeySize 512 is not supported by token, min=1024, max=8192".`;
-    expect(await token.importCert('X509', file, undefined, [serial], false)).toEqual(failed(error));
+    expect(
+      await token.importCert({ format: 'X509', datab64: file, importCA: [serial], extractable: false }),
+    ).toEqual(failed(error));
     expect(await subjects(token)).toEqual(['CN=Alice']);
   });
 
@@ -346,7 +368,14 @@ describe('A file of certificates', () => {
     const ca = await make({ ...authority, serial: 7 });
     const file = toFile(...(hasOwn ? [await make()] : []), ca);
     const install = vi.spyOn(token, 'installCaCertsIntoCaStore').mockResolvedValue(false);
-    const run = () => token.importCert('X509', file, undefined, ['07'], false, { installToCaStore: true });
+    const run = () =>
+      token.importCert({
+        format: 'X509',
+        datab64: file,
+        importCA: ['07'],
+        extractable: false,
+        options: { installToCaStore: true },
+      });
     expect(await run()).toEqual(failed(error));
     install.mockResolvedValue(true);
     expect(await run()).toEqual(succeeded);
@@ -362,9 +391,11 @@ describe('A file of certificates', () => {
     },
   ])('is refused when it is no $format', async ({ format, error }) => {
     const token = await makeSoftwareToken();
-    expect(await token.importCert(format, toFile('nothing'), undefined, [], false)).toEqual(failed(error));
+    expect(await token.importCert({ format, datab64: toFile('nothing'), extractable: false })).toEqual(
+      failed(error),
+    );
     token.release();
-    expect(await token.importCert(format, toFile('nothing'), undefined, [], false)).toEqual(
+    expect(await token.importCert({ format, datab64: toFile('nothing'), extractable: false })).toEqual(
       failed('Failed to get crypto session'),
     );
   });
@@ -374,11 +405,16 @@ describe('A file of certificates', () => {
     const token = await makeToken();
     const warning = 'To use it in other applications, unplug and replug the token.';
     const file = toFile(await make(), await make({ ...authority, serial: 7 }));
-    expect(await token.importCert('X509', file, undefined, [], false)).toEqual({ ...succeeded, warning });
+    expect(await token.importCert({ format: 'X509', datab64: file, extractable: false })).toEqual({
+      ...succeeded,
+      warning,
+    });
     vi.spyOn(token, '_verifyKeyTypeAndSize').mockImplementation(async ({ isCA }) => {
       if (isCA) throw new Error('too large');
     });
-    expect(await token.importCert('X509', file, undefined, ['07'], false)).toMatchObject({
+    expect(
+      await token.importCert({ format: 'X509', datab64: file, importCA: ['07'], extractable: false }),
+    ).toMatchObject({
       success: false,
       error: expect.stringContaining('"too large"'),
       warning,
@@ -394,12 +430,16 @@ it('reads a GLCK container through its reader', async () => {
   const read = vi.fn(async () => items);
   connectGlckContainers({ read, write: vi.fn() });
   const token = await makeSoftwareToken();
-  expect(await token.importCert('GLCK', 'Y29udGFpbmVy', PASSWORD, [], false)).toEqual(succeeded);
+  expect(
+    await token.importCert({ format: 'GLCK', datab64: 'Y29udGFpbmVy', passwd: PASSWORD, extractable: false }),
+  ).toEqual(succeeded);
   expect(read).toHaveBeenCalledWith('Y29udGFpbmVy', PASSWORD);
   expect(countObjects(token)).toEqual(ONE_OF_EACH);
 
   delete items.privateKey;
-  expect(await token.importCert('GLCK', 'Y29udGFpbmVy', PASSWORD, [], false)).toEqual(
+  expect(
+    await token.importCert({ format: 'GLCK', datab64: 'Y29udGFpbmVy', passwd: PASSWORD, extractable: false }),
+  ).toEqual(
     failed('Import failed: Unable to process given GLCK, error=No private key data found in the given GLCK'),
   );
 });

@@ -6,6 +6,7 @@ import { startSlices } from '../../core/slices';
 import { t } from '../../locales';
 import type { Certificate } from '../../pki/certificate';
 import type { BaseToken } from '../base-token';
+import type { ImportRequest } from '../requests';
 import { allOrNothing } from './all-or-nothing';
 import type { FileContents } from './certificate-file';
 import { findCertificates, findOnCard } from './find-on-card';
@@ -30,18 +31,10 @@ interface Import {
 
 /**
  * Brings the user's certificate of a file onto the token, with its private key when the file has one, and the
- * chosen CA certificates. What was created before an error stays. `importCA` holds the SHA-256 thumbprints of the CA
- * certificates that are wanted, or their serial numbers.
+ * chosen CA certificates. What was created before an error stays.
  */
-export async function importCert(
-  token: BaseToken,
-  format: string,
-  datab64: string,
-  passwd: string | undefined,
-  importCA: string[] | undefined,
-  extractable: boolean | undefined,
-  options?: ImportOptions,
-): Promise<ImportResult> {
+export async function importCert(token: BaseToken, request: ImportRequest): Promise<ImportResult> {
+  const { format, datab64, passwd, importCA, extractable, options } = request;
   // Without the data: even a file of certificates may have a private key beside them.
   log.info(`importCert():${JSON.stringify({ format, importCA, extractable, options })}`);
 
@@ -115,7 +108,7 @@ async function importKey(work: Import): Promise<boolean> {
     assertWorkLeft(authorities);
     return false;
   }
-  await installWithKey(token, session, certificate, file.pkcs8, extractable, options, old);
+  await installWithKey(token, { session, certificate, pkcs8: file.pkcs8, extractable, options, old });
   return true;
 }
 

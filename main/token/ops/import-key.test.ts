@@ -59,7 +59,14 @@ describe.each([
     async (algorithm) => {
       const token = await make();
       const files = makeKeyFiles(algorithm);
-      expect(await token.importCert('PKCS12', writePkcs12(files), PASSWORD, [], false)).toEqual(succeeded);
+      expect(
+        await token.importCert({
+          format: 'PKCS12',
+          datab64: writePkcs12(files),
+          passwd: PASSWORD,
+          extractable: false,
+        }),
+      ).toEqual(succeeded);
       expect(countObjects(token)).toEqual(ONE_OF_EACH);
 
       const { id, ckaId, privateKeyId, publicKeyId } = await onlyCertificate(token);
@@ -67,8 +74,19 @@ describe.each([
       const isRsa = algorithm.startsWith('rsa');
       const digest = createHash('sha256').update(DATA).digest('base64');
       const { datab64, error } = isRsa
-        ? await token.sign(id, 'SHA256WithRSASSAPSS', 'RSASSA-PSS', DATA.toString('base64'))
-        : await token.sign(id, 'ecdsaWithSHA256', 'ECDSA', digest, { skiphash: true });
+        ? await token.sign({
+            certId: id,
+            sigAlgo: 'SHA256WithRSASSAPSS',
+            format: 'RSASSA-PSS',
+            datab64: DATA.toString('base64'),
+          })
+        : await token.sign({
+            certId: id,
+            sigAlgo: 'ecdsaWithSHA256',
+            format: 'ECDSA',
+            datab64: digest,
+            options: { skiphash: true },
+          });
       expect(error).toBe('');
       const publicKey = writeFile(openssl('x509', '-in', files.certificate, '-noout', '-pubkey'));
       const signature = writeFile(Buffer.from(datab64, 'base64'));
@@ -92,13 +110,20 @@ describe.each([
     const token = await (isDevice ? makeToken(device.lib) : makeToken(softwareLibrary(), SOFTWARE));
     const { pkcs8, certificate, isSignature } = await make();
     const file = (await PKCS12.generate(pkcs8, PASSWORD, [certificate]))!;
-    expect(await token.importCert('PKCS12', file, PASSWORD, [], false)).toEqual(succeeded);
+    expect(
+      await token.importCert({ format: 'PKCS12', datab64: file, passwd: PASSWORD, extractable: false }),
+    ).toEqual(succeeded);
     expect(countObjects(token)).toEqual(ONE_OF_EACH);
     const secrets = device.templates[0]?.filter((type) => type === CKA.VALUE || type === CKA.SEED);
     expect(secrets).toEqual(isDevice ? given : undefined);
 
     const { id, keyType } = await onlyCertificate(token);
-    const { datab64, error } = await token.sign(id, keyType, keyType, DATA.toString('base64'));
+    const { datab64, error } = await token.sign({
+      certId: id,
+      sigAlgo: keyType,
+      format: keyType,
+      datab64: DATA.toString('base64'),
+    });
     expect(error).toBe('');
     expect(isSignature(Buffer.from(datab64, 'base64'), DATA)).toBe(true);
   });
@@ -141,7 +166,15 @@ it.each([
   await token.login(UserType.USER, PIN);
   const file = writePkcs12(makeKeyFiles());
   const options = { strongKeyProtection: true };
-  expect(await token.importCert('PKCS12', file, PASSWORD, [], row.extractable, options)).toEqual(succeeded);
+  expect(
+    await token.importCert({
+      format: 'PKCS12',
+      datab64: file,
+      passwd: PASSWORD,
+      extractable: row.extractable,
+      options,
+    }),
+  ).toEqual(succeeded);
   const [key] = token.crypto!.session.find({ class: ObjectClass.PRIVATE_KEY });
   expect(key!.getAttributes(['extractable', 'sensitive', 'alwaysAuth'])).toEqual(row.is);
 });
@@ -150,9 +183,15 @@ it('reaches a device from a file that the program exported', async () => {
   const source = await makeToken(softwareLibrary(), SOFTWARE);
   const { der } = await makeCertified(source, KeyTypeStr.ECDSA, '384', 'c0ffee', EXPORTABLE);
   await source.loadCertificates();
-  const { exported } = await source.exportCert('PKCS12', Buffer.from(der).toString('base64'), PASSWORD);
+  const { exported } = await source.exportCert({
+    format: 'PKCS12',
+    datab64: Buffer.from(der).toString('base64'),
+    passwd: PASSWORD,
+  });
   const token = await makeToken(softHsm());
-  expect(await token.importCert('PKCS12', exported, PASSWORD, [], false)).toEqual(succeeded);
+  expect(
+    await token.importCert({ format: 'PKCS12', datab64: exported, passwd: PASSWORD, extractable: false }),
+  ).toEqual(succeeded);
   expect(await onlyCertificate(token)).toMatchObject({ privateKey: true, canSign: true });
 });
 
@@ -160,9 +199,11 @@ it('belongs to a certificate whose public key came to a device before it', async
   const token = await makeToken(softHsm());
   const files = makeKeyFiles();
   const earlier = readFileSync(files.certificate, 'base64');
-  expect(await token.importCert('X509', earlier, undefined, [], false)).toEqual(succeeded);
+  expect(await token.importCert({ format: 'X509', datab64: earlier, extractable: false })).toEqual(succeeded);
   const file = writePkcs12(renew(files));
-  expect(await token.importCert('PKCS12', file, PASSWORD, [], false)).toEqual(succeeded);
+  expect(
+    await token.importCert({ format: 'PKCS12', datab64: file, passwd: PASSWORD, extractable: false }),
+  ).toEqual(succeeded);
   const certificates = [...(await token.loadCertificates()).values()];
   expect(certificates).toMatchObject([{ privateKey: true }, { privateKey: true }]);
 });
@@ -176,7 +217,12 @@ it.each([
 ])('refuses $name', async ({ pkcs8 }) => {
   const token = await makeToken(makeDevice().lib);
   await token.login(UserType.USER, PIN);
-  const install = token._installPrivateKey(token.crypto!.session, pkcs8, false, {});
+  const install = token._installPrivateKey({
+    session: token.crypto!.session,
+    pkcs8,
+    extractable: false,
+    options: {},
+  });
   await expect(install).rejects.toThrow('Failed to import the private key.');
   expect(countObjects(token)).toMatchObject({ private: 0, secret: 0 });
 });
@@ -190,7 +236,9 @@ it('tells a YubiKey only what it takes, and leaves the public key to it', async 
     const { lib, templates } = makeDevice(maker);
     const token = await makeToken(lib);
     const file = writePkcs12(makeKeyFiles('rsa:2048'));
-    expect(await token.importCert('PKCS12', file, PASSWORD, [], false)).toEqual(succeeded);
+    expect(
+      await token.importCert({ format: 'PKCS12', datab64: file, passwd: PASSWORD, extractable: false }),
+    ).toEqual(succeeded);
     expect(countObjects(token)).toEqual(objects);
     const keyTemplate = templates.find((types) => types.includes(CKA.SENSITIVE));
     expect(keyTemplate?.filter((type) => withheld.includes(type))).toEqual(expected);
@@ -205,13 +253,20 @@ it('keeps one copy of the key when the temporary key beside it stays', async () 
   });
   const token = await makeToken(lib);
   const file = writePkcs12(makeKeyFiles());
-  expect(await token.importCert('PKCS12', file, PASSWORD, [], false)).toEqual(succeeded);
+  expect(
+    await token.importCert({ format: 'PKCS12', datab64: file, passwd: PASSWORD, extractable: false }),
+  ).toEqual(succeeded);
   expect(countObjects(token)).toEqual({ ...ONE_OF_EACH, secret: 1 });
 });
 
 it('leaves nothing on a store that refuses the key', async () => {
   const token = await makeToken(replaceCalls(softwareLibrary(), UNABLE), SOFTWARE);
-  const result = await token.importCert('PKCS12', writePkcs12(makeKeyFiles()), PASSWORD, [], false);
+  const result = await token.importCert({
+    format: 'PKCS12',
+    datab64: writePkcs12(makeKeyFiles()),
+    passwd: PASSWORD,
+    extractable: false,
+  });
   expect(result).toEqual({ success: false, error: 'Failed to import the private key.', warning: '' });
   expect(countObjects(token)).toEqual({ private: 0, public: 0, secret: 0, certificates: 0 });
 });

@@ -4,6 +4,7 @@ import { Logger } from '../../core/logger';
 import { t } from '../../locales';
 import type { Certificate } from '../../pki/certificate';
 import type { BaseToken } from '../base-token';
+import type { InstallKeyRequest } from '../requests';
 import { allOrNothing } from './all-or-nothing';
 
 const log = Logger.getLogger('BaseToken');
@@ -41,22 +42,22 @@ export async function installCert(
 /** Each token takes a private key in one of two ways. */
 export async function installPrivateKey(
   token: BaseToken,
-  session: Session,
-  pkcs8: string,
-  extractable: boolean,
-  options: ImportOptions,
-  objId?: Uint8Array,
+  { session, pkcs8, extractable, options, objId }: InstallKeyRequest,
 ): Promise<void> {
-  const isHW = token.keyStoreType === 'HWToken';
-  const objectId = objId ?? token.generateObjectId(options.slot);
-  const isStrong = options.strongKeyProtection ?? false;
+  const key = {
+    session,
+    objectId: objId ?? token.generateObjectId(options.slot),
+    datab64: pkcs8,
+    extractable,
+    isHW: token.keyStoreType === 'HWToken',
+    strongKeyProtection: options.strongKeyProtection ?? false,
+  };
   try {
-    const unwrap = () => token.importPrivateKey(session, objectId, pkcs8, extractable, isHW, isStrong);
-    if (await allOrNothing(token, objectId, unwrap)) return;
+    if (await allOrNothing(token, key.objectId, () => token.importPrivateKey(key))) return;
   } catch (error) {
     log.warn(`_installPrivateKey():The token doesn't unwrap the key, error = ${error}`);
   }
-  if (!(await token.importPrivateKeyDirect(session, objectId, pkcs8, extractable, isHW))) {
+  if (!(await token.importPrivateKeyDirect(key))) {
     throw new Error(t('error.import-private-key-failed'));
   }
 }

@@ -80,7 +80,7 @@ describe('On a token of the software key store', () => {
 
   it.each(DIGESTS.flatMap(schemes))('openssl verifies $sigAlgo', async ({ format, sigAlgo, options }) => {
     const key = keys[format === 'ECDSA' ? 'ECDSA' : 'RSA']!;
-    const result = await token.sign(key.certId, sigAlgo, format.toLowerCase(), datab64);
+    const result = await token.sign({ certId: key.certId, sigAlgo, format: format.toLowerCase(), datab64 });
     expect(result).toMatchObject({ success: true, error: '' });
     check(result.datab64, key, ...options);
   });
@@ -97,7 +97,13 @@ describe('On a token of the software key store', () => {
     const key = keys[format === 'ECDSA' ? 'ECDSA' : 'RSA']!;
     const digest = openssl('dgst', '-sha256', '-binary', writeFile(DATA));
     const skip = { skiphash: true };
-    const result = await token.sign(key.certId, sigAlgo, format, digest.toString('base64'), skip);
+    const result = await token.sign({
+      certId: key.certId,
+      sigAlgo,
+      format,
+      datab64: digest.toString('base64'),
+      options: skip,
+    });
     expect(result).toMatchObject({ success: true, error: '' });
     checkDigest(result.datab64, digest, key, ...options.flatMap((option) => ['-pkeyopt', option]));
   });
@@ -114,7 +120,7 @@ describe('On a token of the software key store', () => {
     const options = { contextb64: context.toString('base64'), hashAlgo: 'SHA512' };
     // Without a hash in its name the mechanism takes the finished digest.
     const signed = sigAlgo === 'HASH-ML-DSA' ? Buffer.from(sha512(DATA)).toString('base64') : datab64;
-    const result = await token.sign(key.certId, sigAlgo, format, signed, options);
+    const result = await token.sign({ certId: key.certId, sigAlgo, format, datab64: signed, options });
     expect(result).toMatchObject({ success: true, error: '' });
     const { valueHexView } = pkijs.PublicKeyInfo.fromBER(key.spki).subjectPublicKey.valueBlock;
     const signature = Buffer.from(result.datab64, 'base64');
@@ -142,33 +148,36 @@ describe('On a token of the software key store', () => {
     'refuses $name',
     async ({ certId, sigAlgo = 'sha256WithRSAEncryption', format = 'RSASSA-PSS', error }) => {
       const id = certId ?? keys['RSA']!.certId;
-      expect(await token.sign(id, sigAlgo, format, datab64)).toEqual(failed(error));
+      expect(await token.sign({ certId: id, sigAlgo, format, datab64 })).toEqual(failed(error));
       const { datab64: _, ...refusal } = failed(error.replace('C_SignInit', 'C_VerifyInit'));
-      expect(await token.verify(id, sigAlgo, format, datab64, datab64)).toEqual(refusal);
+      expect(await token.verify({ certId: id, sigAlgo, format, datab64, sigb64: datab64 })).toEqual(refusal);
     },
   );
 
   it('tells a signature that matches from one that does not', async () => {
     const { certId } = keys['RSA']!;
-    const request = [certId, 'sha256WithRSAEncryption', 'RSASSA-PKCS1-v1_5'] as const;
-    const { datab64: signature } = await token.sign(...request, datab64);
-    expect(await token.verify(...request, datab64, signature)).toEqual({ success: true, error: '' });
+    const scheme = { certId, sigAlgo: 'sha256WithRSAEncryption', format: 'RSASSA-PKCS1-v1_5' };
+    const { datab64: signature } = await token.sign({ ...scheme, datab64 });
+    expect(await token.verify({ ...scheme, datab64, sigb64: signature })).toEqual({
+      success: true,
+      error: '',
+    });
     const other = Buffer.from('other data').toString('base64');
     const unlike = { success: false, error: '' };
-    expect(await token.verify(...request, other, signature)).toEqual(unlike);
-    expect(await token.verify(...request, datab64, other)).toEqual(unlike);
-    expect(await token.verify(...request, datab64, '')).toEqual(unlike);
+    expect(await token.verify({ ...scheme, datab64: other, sigb64: signature })).toEqual(unlike);
+    expect(await token.verify({ ...scheme, datab64, sigb64: other })).toEqual(unlike);
+    expect(await token.verify({ ...scheme, datab64, sigb64: '' })).toEqual(unlike);
   });
 
   it('gives no signature that nobody could verify', async () => {
     const { certId, objects } = await makeCertifiedKey(token, KeyTypeStr.ECDSA, '256', '05');
     token.crypto!.session.destroy(objects.publicKey);
-    expect(await token.sign(certId, 'ecdsaWithSHA256', 'ECDSA', datab64)).toEqual(
+    expect(await token.sign({ certId, sigAlgo: 'ecdsaWithSHA256', format: 'ECDSA', datab64 })).toEqual(
       failed('Failed to verify the generated signature.'),
     );
     await token.login(UserType.USER, PIN);
     token.crypto!.session.destroy(objects.privateKey);
-    expect(await token.sign(certId, 'ecdsaWithSHA256', 'ECDSA', datab64)).toEqual(
+    expect(await token.sign({ certId, sigAlgo: 'ecdsaWithSHA256', format: 'ECDSA', datab64 })).toEqual(
       failed('Failed to find private key.'),
     );
   });
@@ -180,7 +189,7 @@ describe.each([
 ])('On a token of $name', ({ load }) => {
   let token: BaseToken;
   let rsa: CertifiedKey;
-  const algorithm = ['sha256WithRSAEncryption', 'RSASSA-PKCS1-v1_5'] as const;
+  const scheme = { sigAlgo: 'sha256WithRSAEncryption', format: 'RSASSA-PKCS1-v1_5' };
 
   beforeAll(async () => {
     token = await makeToken(load());
@@ -190,16 +199,17 @@ describe.each([
 
   it('openssl verifies RSA and ECDSA signatures', async () => {
     for (const { format, sigAlgo, options } of schemes(DIGESTS[2]!).slice(0, 2)) {
-      const result = await token.sign(rsa.certId, sigAlgo, format, datab64);
+      const result = await token.sign({ certId: rsa.certId, sigAlgo, format, datab64 });
       check(result.datab64, rsa, ...options);
     }
     const ec = await makeCertifiedKey(token, KeyTypeStr.ECDSA, '521', '03');
     const digest = openssl('dgst', '-sha512', '-binary', writeFile(DATA));
-    const digestb64 = digest.toString('base64');
-    const result = await token.sign(ec.certId, 'ecdsaWithSHA512', 'ECDSA', digestb64, { skiphash: true });
+    const request = { certId: ec.certId, sigAlgo: 'ecdsaWithSHA512', format: 'ECDSA' };
+    const options = { skiphash: true };
+    const result = await token.sign({ ...request, datab64: digest.toString('base64'), options });
     checkDigest(result.datab64, digest, ec);
     // SoftHSM signs only finished digests with such keys.
-    const whole = await token.sign(ec.certId, 'ecdsaWithSHA512', 'ECDSA', datab64);
+    const whole = await token.sign({ ...request, datab64 });
     check(whole.datab64, ec, '-sha512');
   });
 
@@ -207,19 +217,19 @@ describe.each([
     await token.logout();
     typePins('wrong');
     const canceled = failed('User canceled the login operation.');
-    expect(await token.sign(rsa.certId, ...algorithm, datab64)).toEqual(canceled);
+    expect(await token.sign({ certId: rsa.certId, ...scheme, datab64 })).toEqual(canceled);
     await token.login(UserType.USER, PIN);
     const noData = undefined as unknown as string;
-    expect((await token.sign(rsa.certId, ...algorithm, noData)).success).toBe(false);
+    expect((await token.sign({ certId: rsa.certId, ...scheme, datab64: noData })).success).toBe(false);
 
     const { slot } = token.crypto!;
     const { manufacturerID } = slot;
     slot.manufacturerID = 'Yubico';
     const asked = typePins();
-    expect(await token.sign(rsa.certId, ...algorithm, datab64)).toEqual(canceled);
+    expect(await token.sign({ certId: rsa.certId, ...scheme, datab64 })).toEqual(canceled);
     expect(asked.userTypes).toEqual([UserType.CONTEXT_SPECIFIC]);
     slot.manufacturerID = manufacturerID;
-    expect((await token.sign(rsa.certId, ...algorithm, datab64)).success).toBe(true);
+    expect((await token.sign({ certId: rsa.certId, ...scheme, datab64 })).success).toBe(true);
   });
 });
 
@@ -227,7 +237,8 @@ it('asks again for the PIN of a key in the signature slot of a YubiKey, and says
   const token = await makeYubiKey();
   const signing = await makeCertifiedKey(token, KeyTypeStr.ECDSA, '256', '02');
   const other = await makeCertifiedKey(token, KeyTypeStr.ECDSA, '256', '03');
-  const sign = ({ certId }: CertifiedKey) => token.sign(certId, 'ecdsaWithSHA256', 'ECDSA', datab64);
+  const sign = ({ certId }: CertifiedKey) =>
+    token.sign({ certId, sigAlgo: 'ecdsaWithSHA256', format: 'ECDSA', datab64 });
   await token.login(UserType.USER, PIN);
 
   typePins(PIN);
@@ -252,7 +263,12 @@ it('reads as much for a signature on a token with many certificates as on one wi
   const countReads = async () => {
     const [certificate] = [...(await token.loadCertificates()).values()];
     reads = 0;
-    const { success } = await token.sign(certificate!.id, 'ecdsaWithSHA256', 'ECDSA', datab64);
+    const { success } = await token.sign({
+      certId: certificate!.id,
+      sigAlgo: 'ecdsaWithSHA256',
+      format: 'ECDSA',
+      datab64,
+    });
     return success && reads;
   };
   await makeCertified(token);

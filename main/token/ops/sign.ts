@@ -11,6 +11,7 @@ import { RSA } from '../../pkcs11/keys/rsa';
 import { RSAPSS } from '../../pkcs11/keys/rsa-pss';
 import { SLHDSA } from '../../pkcs11/keys/slh-dsa';
 import type { BaseToken } from '../base-token';
+import type { SignRequest, VerifyRequest } from '../requests';
 import { findKeyObject, requireLogin, runLocked } from './locked-work';
 import { toSigningInput } from './signing-input';
 import { confirmPin, isInSignatureSlot } from './yubikey-slots';
@@ -30,14 +31,8 @@ const BUILDERS = new Map<string, MechanismBuilder>([
 ]);
 
 /** The signature counts only when the certificate's public key verifies it. */
-export async function sign(
-  token: BaseToken,
-  certId: string,
-  sigAlgo: string,
-  format: string,
-  datab64: string,
-  options?: unknown,
-): Promise<DataResult> {
+export async function sign(token: BaseToken, request: SignRequest): Promise<DataResult> {
+  const { certId, sigAlgo, format, datab64, options } = request;
   log.info(`sign():certId = ${certId}, sigAlgo = ${sigAlgo}, format = ${format}`);
   const failed = (error: string) => ({ success: false, error, datab64: '' });
   const { crypto } = token;
@@ -59,22 +54,14 @@ export async function sign(
   if (!signature) return failed(error);
 
   // The lock is free again, and `verify` takes it anew. ECDSA is checked as the token gave it.
-  const check = await token.verify(certId, sigAlgo, format, datab64, signature.toString('base64'), options);
+  const check = await token.verify({ ...request, sigb64: signature.toString('base64') });
   if (!check.success) return failed(t('error.signature-verification-failed'));
   const given = format.toUpperCase() === 'ECDSA' ? Buffer.from(ECSignature.toASN1(signature)) : signature;
   return { success: true, error: '', datab64: given.toString('base64') };
 }
 
-/** An ECDSA signature is expected as tokens give it: r and s side by side. */
-export async function verify(
-  token: BaseToken,
-  certId: string,
-  sigAlgo: string,
-  format: string,
-  datab64: string,
-  sigb64: string,
-  options?: unknown,
-): Promise<Result> {
+export async function verify(token: BaseToken, request: VerifyRequest): Promise<Result> {
+  const { certId, sigAlgo, format, datab64, sigb64, options } = request;
   log.info(`verify():certId = ${certId}, sigAlgo = ${sigAlgo}, format = ${format}`);
   const { crypto } = token;
   if (!crypto) return { success: false, error: 'Crypto is not found' };

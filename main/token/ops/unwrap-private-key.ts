@@ -9,6 +9,7 @@ import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
 import { octetString, toDer } from '../../pkcs11/keys/der';
 import type { BaseToken } from '../base-token';
+import type { ImportKeyRequest } from '../requests';
 import { childrenOf, isCurveField, type Pkcs8Key, parsePkcs8 } from './pkcs8-key';
 
 const log = Logger.getLogger('BaseToken');
@@ -32,12 +33,7 @@ export const KEY_TYPES: Record<KeyTypeStr, KeyType | undefined> = {
  */
 export async function importPrivateKey(
   token: BaseToken,
-  session: Session,
-  objectId: Uint8Array,
-  datab64: string,
-  extractable: boolean,
-  isHW: boolean,
-  strongKeyProtection: boolean,
+  { session, objectId, datab64, extractable, isHW, strongKeyProtection }: ImportKeyRequest,
 ): Promise<boolean> {
   log.info(`importPrivateKey():extractable = ${extractable}, isHW = ${isHW}, length = ${datab64.length}`);
   if (!datab64) return false;

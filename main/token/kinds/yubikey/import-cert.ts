@@ -3,9 +3,9 @@ import { Logger } from '../../../core/logger';
 import { Misc } from '../../../core/misc';
 import { t } from '../../../locales';
 import type { Certificate } from '../../../pki/certificate';
-import type { BaseToken } from '../../base-token';
 import { reopen } from '../../ops/login';
 import { failed } from '../../outcome';
+import type { ImportRequest } from '../../requests';
 import { sendUpdate } from '../../send-update';
 import type { YubiKey } from '../yubikey';
 
@@ -14,7 +14,7 @@ const log = Logger.getLogger('YubiKey');
 /** Imports with `install`, and on Windows copies the user's certificate into the system's store. */
 export async function importToYubiKey(
   token: YubiKey,
-  [format, datab64, passwd, , , options = {}]: Parameters<BaseToken['importCert']>,
+  { format, datab64, passwd, options = {} }: ImportRequest,
   install: () => Promise<ImportResult>,
 ): Promise<ImportResult> {
   // A file that can't be read has none, and `install` says why.

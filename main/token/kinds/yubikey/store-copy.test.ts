@@ -68,7 +68,7 @@ beforeEach(async () => {
   token = manager.getToken('YUBIKEY-0') as YubiKey;
   typePins(PIN);
   const file = joinPem(makeKeyFiles());
-  await token.importCert('X509', file, undefined, [], false);
+  await token.importCert({ format: 'X509', datab64: file, extractable: false });
   [certificate] = [...(await token.loadCertificates()).values()] as [Certificate];
   thumbprint = Misc.calcHash('sha1', Misc.base64ToUint8Array(certificate.pem));
   commands.length = 0;
@@ -141,8 +141,14 @@ describe('A copy in the Windows store', () => {
     const file = writePkcs12(makeKeyFiles());
     const { eeCerts } = await token.processCaAndEeCerts('PKCS12', file, PASSWORD);
     repairs = [list(BASE, eeCerts[0]!.serial)];
-    const { warning } = await token.importCert('PKCS12', file, PASSWORD, [], false, {
-      slot: 'KeyManagement',
+    const { warning } = await token.importCert({
+      format: 'PKCS12',
+      datab64: file,
+      passwd: PASSWORD,
+      extractable: false,
+      options: {
+        slot: 'KeyManagement',
+      },
     });
     expect(warning).toContain('Keep the token connected.');
     const title = { titleId: 'notice.title.cert-sync-windowstore-success' };
@@ -153,7 +159,8 @@ describe('A copy in the Windows store', () => {
     const options = { slot: 'KeyManagement', waitOsSync: true };
     const uniqueId = 'SyncToWindowsStore-03';
     const asked = typePins(PIN);
-    const copy = () => token.importCert('X509', certificate.pem, undefined, [], false, options);
+    const copy = () =>
+      token.importCert({ format: 'X509', datab64: certificate.pem, extractable: false, options });
     expect(await copy()).toEqual({
       ...succeeded,
       warning:
