@@ -9,7 +9,7 @@ import { once } from '../core/once';
 import type { Certificate } from '../pki/certificate';
 import type { BaseToken } from '../token/base-token';
 import { TokenManager } from '../token/token-manager';
-import { OperationWindow } from './operation-window';
+import { type OperationPage, OperationWindow } from './operation-window';
 import { CertEnrollImpl } from './operations/cert-enroll-impl';
 import { CertRecoverImpl } from './operations/cert-recover-impl';
 import { CertRenewImpl } from './operations/cert-renew-impl';
@@ -128,8 +128,8 @@ export class CertManager extends Manager {
     return this.operationWindow.opener;
   }
 
-  openDialog(...page: Parameters<OperationWindow['open']>): Promise<boolean> {
-    return this.operationWindow.open(...page);
+  openDialog(page: OperationPage): Promise<boolean> {
+    return this.operationWindow.open(page);
   }
 
   reSizeDialog(width?: number, height?: number): void {

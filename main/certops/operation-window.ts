@@ -10,6 +10,15 @@ import type { OperationType } from './types';
 const WIDTH = 480;
 const HEIGHT = 400;
 
+export interface OperationPage {
+  type: OperationType;
+  title: string;
+  profileIds: readonly string[];
+  /** The id of the web service's record of the certificate, or nothing. */
+  hksCertId: string;
+  onClosed?: () => void;
+}
+
 /** The one window in which the user enrolls, renews, recovers or resumes a certificate. */
 export class OperationWindow {
   window: DesktopWindow | undefined;
@@ -20,13 +29,7 @@ export class OperationWindow {
    * Shows the operation's page. A window that is open already changes its page alone: its title stays, and so does
    * who hears of its end.
    */
-  async open(
-    type: OperationType,
-    title: string,
-    profileIds: readonly string[],
-    hksCertId: string,
-    onClosed?: () => void,
-  ): Promise<boolean> {
+  async open({ type, title, profileIds, hksCertId, onClosed }: OperationPage): Promise<boolean> {
     // The page shows what it finds in the cache.
     await ProfileManager.getInstance().getAll(true);
     this.opener = currentCaller();

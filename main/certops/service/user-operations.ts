@@ -78,13 +78,18 @@ async function open(
   type: OperationType,
   { profileId, hksCertId = '' }: OperationParameter,
 ): Promise<OperationReply> {
-  const profileIds = profileId ? [profileId] : [];
   const { windowTitle, name } = OPERATION_TEXTS[type];
-  const isOpen = await registry.openDialog(type, t(windowTitle), profileIds, hksCertId, () => {
-    // After a success the user closes the window too, and what already works goes on without it.
-    if (service.actionStatus === ActionStatus.RUNNING && !service.busyDialog) {
-      service.actionStatus = ActionStatus.CANCELLED;
-    }
+  const isOpen = await registry.openDialog({
+    type,
+    title: t(windowTitle),
+    profileIds: profileId ? [profileId] : [],
+    hksCertId,
+    onClosed: () => {
+      // After a success the user closes the window too, and what already works goes on without it.
+      if (service.actionStatus === ActionStatus.RUNNING && !service.busyDialog) {
+        service.actionStatus = ActionStatus.CANCELLED;
+      }
+    },
   });
   return isOpen ? DONE : failed(t('error.dialog-open-failed', { dialogType: t(name) }));
 }

@@ -4,6 +4,7 @@ import { CertManager } from '../../certops/cert-manager';
 import { ConfigManager } from '../../core/config/config-manager';
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
+import type { ShellType } from '../../core/shell-command';
 import { t } from '../../locales';
 import { TokenManager } from '../../token/token-manager';
 import { query } from './system-query';
@@ -56,8 +57,8 @@ async function fetchOsVersionInfo(): Promise<SystemVersion> {
 }
 
 /** The trimmed output; empty when the command fails. */
-async function output(...command: Parameters<typeof query>): Promise<string> {
-  const { success, stdout } = await query(...command);
+async function output(command: string, shellType: ShellType): Promise<string> {
+  const { success, stdout } = await query(command, shellType);
   return success ? stdout.trim() : '';
 }
 

@@ -102,9 +102,14 @@ export function removeRecord<T extends { id: string }>(
   for (const object of findObjects(session, kind, id)) session.destroy(object);
 }
 
-const findObjects = (session: Session, ...record: Parameters<typeof template>) => [
-  ...session.find(template(...record)),
-];
+/** All of the kind, or those under one id. */
+function findObjects(
+  session: Session,
+  kind: Pick<RecordKind<never>, 'objectId'>,
+  id?: string,
+): TokenObject[] {
+  return [...session.find(template(kind, id))];
+}
 
 function template({ objectId }: Pick<RecordKind<never>, 'objectId'>, id?: string): AttributeTemplate {
   return {

@@ -63,13 +63,13 @@ export class HWModule extends Module {
   }
 
   /** For key stores at which nobody looks again: one failed call would hide the token until the next start. */
-  protected async makeReady(...place: Parameters<HWModule['prepareToken']>): Promise<BaseToken> {
+  protected async makeReady(keyStore: KeyStore, slot: Slot, slotNumber: number): Promise<BaseToken> {
     try {
-      return await this.prepareToken(...place);
+      return await this.prepareToken(keyStore, slot, slotNumber);
     } catch (error) {
       if (isFreeSlot(error)) throw error;
       this.log.warn(`load():Once more, error = ${error}`);
-      return this.prepareToken(...place);
+      return this.prepareToken(keyStore, slot, slotNumber);
     }
   }
 
