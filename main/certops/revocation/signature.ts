@@ -1,6 +1,20 @@
 import { constants, createPublicKey, verify } from 'node:crypto';
-import * as mlDsa from '@noble/post-quantum/ml-dsa.js';
-import * as slhDsa from '@noble/post-quantum/slh-dsa.js';
+import { ml_dsa44, ml_dsa65, ml_dsa87 } from '@noble/post-quantum/ml-dsa.js';
+import {
+  slh_dsa_sha2_128f,
+  slh_dsa_sha2_128s,
+  slh_dsa_sha2_192f,
+  slh_dsa_sha2_192s,
+  slh_dsa_sha2_256f,
+  slh_dsa_sha2_256s,
+  slh_dsa_shake_128f,
+  slh_dsa_shake_128s,
+  slh_dsa_shake_192f,
+  slh_dsa_shake_192s,
+  slh_dsa_shake_256f,
+  slh_dsa_shake_256s,
+} from '@noble/post-quantum/slh-dsa.js';
+import type { Signer } from '@noble/post-quantum/utils.js';
 import * as pkijs from 'pkijs';
 import { SignatureAlgorithms } from '../../../common/algorithm-oids';
 import { PQCAlgorithms } from '../../../common/pqc-algorithms';
@@ -11,6 +25,24 @@ import { getDigestAlgoByOid, getSignatureAlgoByOid } from '../../pki/signature-a
 /** RFC 8410. They have no digest to choose. */
 const EDWARDS_CURVES = ['1.3.101.112', '1.3.101.113'];
 
+const POST_QUANTUM_SCHEMES = new Map<string, Signer>([
+  [PQCAlgorithms.MLDSA_44.oid, ml_dsa44],
+  [PQCAlgorithms.MLDSA_65.oid, ml_dsa65],
+  [PQCAlgorithms.MLDSA_87.oid, ml_dsa87],
+  [PQCAlgorithms.SLHDSA_SHA2_128s.oid, slh_dsa_sha2_128s],
+  [PQCAlgorithms.SLHDSA_SHA2_128f.oid, slh_dsa_sha2_128f],
+  [PQCAlgorithms.SLHDSA_SHA2_192s.oid, slh_dsa_sha2_192s],
+  [PQCAlgorithms.SLHDSA_SHA2_192f.oid, slh_dsa_sha2_192f],
+  [PQCAlgorithms.SLHDSA_SHA2_256s.oid, slh_dsa_sha2_256s],
+  [PQCAlgorithms.SLHDSA_SHA2_256f.oid, slh_dsa_sha2_256f],
+  [PQCAlgorithms.SLHDSA_SHAKE_128s.oid, slh_dsa_shake_128s],
+  [PQCAlgorithms.SLHDSA_SHAKE_128f.oid, slh_dsa_shake_128f],
+  [PQCAlgorithms.SLHDSA_SHAKE_192s.oid, slh_dsa_shake_192s],
+  [PQCAlgorithms.SLHDSA_SHAKE_192f.oid, slh_dsa_shake_192f],
+  [PQCAlgorithms.SLHDSA_SHAKE_256s.oid, slh_dsa_shake_256s],
+  [PQCAlgorithms.SLHDSA_SHAKE_256f.oid, slh_dsa_shake_256f],
+]);
+
 /** Throws for algorithms that are unknown, or broken. */
 export function verifySignature(
   key: pkijs.PublicKeyInfo,
@@ -19,7 +51,7 @@ export function verifySignature(
   signature: Uint8Array,
 ): boolean {
   const { algorithmId } = algorithm;
-  const scheme = findPostQuantumScheme(algorithmId);
+  const scheme = POST_QUANTUM_SCHEMES.get(algorithmId);
   if (scheme) {
     const publicKey = new Uint8Array(key.subjectPublicKey.valueBlock.valueHexView);
     return key.algorithm.algorithmId === algorithmId && scheme.verify(signature, data, publicKey);
@@ -38,18 +70,6 @@ export function verifySignature(
   const padding = { padding: constants.RSA_PKCS1_PSS_PADDING, saltLength };
   const digest = digestOf(getDigestAlgoByOid(hashAlgorithm.algorithmId));
   return verify(digest, data, { key: publicKey, ...padding }, signature);
-}
-
-const SCHEMES = new Map(
-  Object.entries({ ...mlDsa, ...slhDsa }).flatMap(([name, scheme]) =>
-    'verify' in scheme ? [[name.replaceAll('_', ''), scheme] as const] : [],
-  ),
-);
-
-/** That of "id-ml-dsa-44" is `ml_dsa44`. */
-function findPostQuantumScheme(oid: string) {
-  const name = PQCAlgorithms.oidNameMap.get(oid)?.replace(/^id-/, '').replaceAll('-', '');
-  return name === undefined ? undefined : SCHEMES.get(name);
 }
 
 /** From names such as "sha256WithRsaEncryption", "ecdsaWithSha3_256" and "SHA1". Anybody can forge what rests on MD5. */
