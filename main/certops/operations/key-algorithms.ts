@@ -70,10 +70,18 @@ const RSA_FOR_ECDSA = new Map([
 
 const ECDSA_FOR_RSA = new Map([
   ['SHA1WITHRSAENCRYPTION', 'ecdsaWithSha1'],
-  ...['256', '384', '512', '3_256', '3_384', '3_512'].flatMap((digest): [string, string][] => [
-    [`SHA${digest}WITHRSAENCRYPTION`, `ecdsaWithSha${digest}`],
-    [`SHA${digest}WITHRSASSAPSS`, `ecdsaWithSha${digest}`],
-  ]),
+  ['SHA256WITHRSAENCRYPTION', 'ecdsaWithSha256'],
+  ['SHA384WITHRSAENCRYPTION', 'ecdsaWithSha384'],
+  ['SHA512WITHRSAENCRYPTION', 'ecdsaWithSha512'],
+  ['SHA3_256WITHRSAENCRYPTION', 'ecdsaWithSha3_256'],
+  ['SHA3_384WITHRSAENCRYPTION', 'ecdsaWithSha3_384'],
+  ['SHA3_512WITHRSAENCRYPTION', 'ecdsaWithSha3_512'],
+  ['SHA256WITHRSASSAPSS', 'ecdsaWithSha256'],
+  ['SHA384WITHRSASSAPSS', 'ecdsaWithSha384'],
+  ['SHA512WITHRSASSAPSS', 'ecdsaWithSha512'],
+  ['SHA3_256WITHRSASSAPSS', 'ecdsaWithSha3_256'],
+  ['SHA3_384WITHRSASSAPSS', 'ecdsaWithSha3_384'],
+  ['SHA3_512WITHRSASSAPSS', 'ecdsaWithSha3_512'],
 ]);
 
 const POST_QUANTUM_NAME = /(ML|SLH)[-_]DSA/;
