@@ -32,19 +32,17 @@ export class RSAPublicKey extends Key {
   }
 }
 
-/** The numbers of an RSAPrivateKey (RFC 8017) in their order, and the attributes in which a token holds them. */
-const NUMBERS = {
-  modulus: 'modulus',
-  publicExponent: 'publicExponent',
-  privateExponent: 'privateExponent',
-  prime1: 'prime1',
-  prime2: 'prime2',
-  exponent1: 'exp1',
-  exponent2: 'exp2',
-  coefficient: 'coefficient',
-} as const;
-
-const NAMES = Object.keys(NUMBERS) as (keyof typeof NUMBERS)[];
+/** The attributes of an extractable RSA key object. */
+interface RSAKeyAttributes {
+  modulus: Uint8Array;
+  publicExponent: Uint8Array;
+  privateExponent: Uint8Array;
+  prime1: Uint8Array;
+  prime2: Uint8Array;
+  exp1: Uint8Array;
+  exp2: Uint8Array;
+  coefficient: Uint8Array;
+}
 
 export class RSAPrivateKey extends RSAPublicKey {
   privateExponent = '';
@@ -54,13 +52,17 @@ export class RSAPrivateKey extends RSAPublicKey {
   exponent2 = '';
   coefficient = '';
 
-  /** From what an extractable key object gives. */
-  static fromP11Attribute(
-    attributes: Record<(typeof NUMBERS)[keyof typeof NUMBERS], Uint8Array>,
-  ): RSAPrivateKey {
-    const key = new RSAPrivateKey();
-    for (const name of NAMES) key[name] = toHex(attributes[NUMBERS[name]]);
-    return key;
+  static fromP11Attribute(attributes: RSAKeyAttributes): RSAPrivateKey {
+    return Object.assign(new RSAPrivateKey(), {
+      modulus: toHex(attributes.modulus),
+      publicExponent: toHex(attributes.publicExponent),
+      privateExponent: toHex(attributes.privateExponent),
+      prime1: toHex(attributes.prime1),
+      prime2: toHex(attributes.prime2),
+      exponent1: toHex(attributes.exp1),
+      exponent2: toHex(attributes.exp2),
+      coefficient: toHex(attributes.coefficient),
+    });
   }
 
   /** The RSAPrivateKey of RFC 8017 in hex. */
@@ -85,7 +87,17 @@ export class RSAPrivateKey extends RSAPublicKey {
   }
 
   private structure(): Sequence {
+    const numbers = [
+      this.modulus,
+      this.publicExponent,
+      this.privateExponent,
+      this.prime1,
+      this.prime2,
+      this.exponent1,
+      this.exponent2,
+      this.coefficient,
+    ];
     const twoPrimes = new Integer({ value: 0 });
-    return new Sequence({ value: [twoPrimes, ...NAMES.map((name) => positiveInteger(fromHex(this[name])))] });
+    return new Sequence({ value: [twoPrimes, ...numbers.map((number) => positiveInteger(fromHex(number)))] });
   }
 }
