@@ -1,6 +1,6 @@
 import type { CryptoEngineAlgorithmParams } from 'pkijs';
 
-/** The ciphers and schemes that protect PKCS#12 files, and the content of enveloped messages. */
+/** The ciphers, schemes and hashes that protect PKCS#12 files, and the content of enveloped messages. */
 
 /** Lengths in bytes. */
 const CIPHERS = [
@@ -17,6 +17,13 @@ export const PBES1_SCHEMES = [
   { oid: '1.2.840.113549.1.12.1.6', cipher: 'RC2-40-CBC', length: 5 },
 ];
 export const PBES1_IV_LENGTH = 8;
+
+export const HASH_BITS: Record<string, number> = {
+  'sha-1': 160,
+  'sha-256': 256,
+  'sha-384': 384,
+  'sha-512': 512,
+};
 
 export interface CipherParameters {
   name: string;

@@ -7,6 +7,7 @@ import {
   type CipherParameters,
   findCipher,
   findCipherByOid,
+  HASH_BITS,
   PBES1_IV_LENGTH,
   PBES1_SCHEMES,
 } from './pbe-algorithms';
@@ -126,9 +127,9 @@ export class PbeCryptoEngine extends pkijs.CryptoEngine {
   }
 
   getHashAlgorithmLength(hashAlgorithm: string): number {
-    const [, bits] = /^sha-(1|256|384|512)$/i.exec(hashAlgorithm) ?? [];
+    const bits = HASH_BITS[hashAlgorithm.toLowerCase()];
     if (!bits) throw new Error(`Incorrect 'parameters.hashAlgorithm' parameter: ${hashAlgorithm}`);
-    return bits === '1' ? 160 : Number(bits);
+    return bits;
   }
 
   override async stampDataWithPassword(

@@ -11,8 +11,16 @@ const logger = Logger.getLogger('RSAPSS');
 const MGF1_OID = '1.2.840.113549.1.1.8';
 
 /** The length of the digest, but for SHA3-224: its signatures have always had 20 bytes. */
-const saltLengthOf = (digest: SigningDigest) =>
-  digest === 'SHA1' || digest === 'SHA3_224' ? 20 : Number(digest.slice(-3)) / 8;
+const SALT_LENGTHS: Record<SigningDigest, number> = {
+  SHA1: 20,
+  SHA256: 32,
+  SHA384: 48,
+  SHA512: 64,
+  SHA3_224: 20,
+  SHA3_256: 32,
+  SHA3_384: 48,
+  SHA3_512: 64,
+};
 
 /** RSASSA-PSS signatures. */
 export class RSAPSS {
@@ -29,7 +37,7 @@ export class RSAPSS {
     }
     return {
       name: isHashSkipped(options) ? 'RSA_PKCS_PSS' : `${digest}_RSA_PKCS_PSS`,
-      params: new RsaPssParams(MechanismEnum[digest], RsaMgf[`MGF1_${digest}`], saltLengthOf(digest)),
+      params: new RsaPssParams(MechanismEnum[digest], RsaMgf[`MGF1_${digest}`], SALT_LENGTHS[digest]),
     };
   }
 

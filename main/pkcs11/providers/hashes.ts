@@ -2,11 +2,19 @@ import * as core from 'webcrypto-core';
 import { MechanismEnum, RsaMgf } from '../../../platform/cryptoki/constants';
 import type { CryptoKey } from '../crypto-key';
 
-/** The hashes of signatures as the names of mechanisms spell them. */
-const SPELLINGS = ['SHA1', 'SHA224', 'SHA256', 'SHA384', 'SHA512'] as const;
+type Spelling = 'SHA1' | 'SHA224' | 'SHA256' | 'SHA384' | 'SHA512';
 
-export function spellHash(name: string): (typeof SPELLINGS)[number] {
-  const spelling = SPELLINGS.find((each) => each.replace('SHA', 'SHA-') === name.toUpperCase());
+/** The hashes of signatures as the names of mechanisms spell them. */
+const SPELLINGS = new Map<string, Spelling>([
+  ['SHA-1', 'SHA1'],
+  ['SHA-224', 'SHA224'],
+  ['SHA-256', 'SHA256'],
+  ['SHA-384', 'SHA384'],
+  ['SHA-512', 'SHA512'],
+]);
+
+export function spellHash(name: string): Spelling {
+  const spelling = SPELLINGS.get(name.toUpperCase());
   if (spelling) return spelling;
   throw new core.OperationError(`Cannot create PKCS11 mechanism from algorithm '${name}'`);
 }

@@ -2,15 +2,24 @@ import * as core from 'webcrypto-core';
 import type { Crypto } from '../crypto';
 import { toArrayBuffer, toBytes } from './bytes';
 
+const HASH_BITS: Record<string, number> = {
+  'SHA-1': 160,
+  'SHA-256': 256,
+  'SHA3-256': 256,
+  'SHA-384': 384,
+  'SHA3-384': 384,
+  'SHA-512': 512,
+  'SHA3-512': 512,
+};
+
 export class ShaCrypto {
   constructor(readonly container: Crypto) {}
 
   /** Bits of a hash. */
   static size({ name }: Algorithm): number {
-    if (/^SHA-1$/i.test(name)) return 160;
-    const [, bits] = /^SHA3?-(256|384|512)$/i.exec(name) ?? [];
+    const bits = HASH_BITS[name.toUpperCase()];
     if (!bits) throw new Error('Unrecognized name');
-    return Number(bits);
+    return bits;
   }
 
   digest({ name }: Algorithm, data: BufferSource): ArrayBuffer {
