@@ -13,7 +13,6 @@ import type {
   Cryptoki,
   Handle,
   KeyPairHandles,
-  KeyPairRequest,
   MechanismRecord,
 } from '../../platform/cryptoki/types';
 import { type Attributes, change, isWithheld, numberOf, parseTemplate, ULONG_SIZE } from './attributes';
@@ -50,9 +49,6 @@ function needPin(pin: string | undefined): string {
   if (pin === undefined) throw new Refusal(CKR.ARGUMENTS_BAD);
   return pin;
 }
-
-const parseTemplates = ([publicTemplate, privateTemplate]: [Attribute[], Attribute[]]) =>
-  [parseTemplate(publicTemplate), parseTemplate(privateTemplate)] as const;
 
 /** The calls of the library. What they refuse leaves them as a `Refusal`. */
 export class KeyStoreLibrary implements Cryptoki {
@@ -363,17 +359,27 @@ export class KeyStoreLibrary implements Cryptoki {
     return this.#add(session, makeSecretKey(mechanism, parseTemplate(template)));
   }
 
-  C_GenerateKeyPair(...[session, mechanism, ...templates]: KeyPairRequest): KeyPairHandles {
-    return this.#addPair(session, makeKeyPair(mechanism, ...parseTemplates(templates)));
+  C_GenerateKeyPair(
+    session: Handle,
+    mechanism: MechanismRecord,
+    publicTemplate: Attribute[],
+    privateTemplate: Attribute[],
+  ): KeyPairHandles {
+    const templates = [parseTemplate(publicTemplate), parseTemplate(privateTemplate)] as const;
+    return this.#addPair(session, makeKeyPair(mechanism, ...templates));
   }
 
   async C_GenerateKeyPairAsync(
-    ...[session, mechanism, ...templates]: KeyPairRequest
+    session: Handle,
+    mechanism: MechanismRecord,
+    publicTemplate: Attribute[],
+    privateTemplate: Attribute[],
   ): Promise<KeyPairHandles> {
+    const templates = [parseTemplate(publicTemplate), parseTemplate(privateTemplate)] as const;
     const isQuick = mechanism.mechanism === MechanismEnum.EC_KEY_PAIR_GEN;
     const pair = isQuick
-      ? makeKeyPair(mechanism, ...parseTemplates(templates))
-      : await runBeside('makeKeyPair', mechanism, ...parseTemplates(templates));
+      ? makeKeyPair(mechanism, ...templates)
+      : await runBeside('makeKeyPair', mechanism, ...templates);
     return this.#addPair(session, pair);
   }
 

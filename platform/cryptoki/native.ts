@@ -16,7 +16,6 @@ import type {
   Cryptoki,
   Handle,
   KeyPairHandles,
-  KeyPairRequest,
   MechanismRecord,
 } from './types';
 
@@ -294,16 +293,35 @@ export class NativeCryptoki implements Cryptoki {
     );
   }
 
-  C_GenerateKeyPair(...request: KeyPairRequest): KeyPairHandles {
-    const { args, readPair } = this.keyPairCall(request);
-    this.library.call('C_GenerateKeyPair', ...args);
-    return readPair();
+  C_GenerateKeyPair(
+    session: Handle,
+    mechanism: MechanismRecord,
+    publicTemplate: Attribute[],
+    privateTemplate: Attribute[],
+  ): KeyPairHandles {
+    const templates = [...this.template(publicTemplate), ...this.template(privateTemplate)];
+    const pair = this.roomForPair();
+    this.library.call(
+      'C_GenerateKeyPair',
+      session,
+      this.mechanism(mechanism),
+      ...templates,
+      ...pair.pointers,
+    );
+    return pair.read();
   }
 
-  async C_GenerateKeyPairAsync(...request: KeyPairRequest): Promise<KeyPairHandles> {
-    const { args, readPair } = this.keyPairCall(request);
-    await this.callBeside('C_GenerateKeyPair', ...args);
-    return readPair();
+  async C_GenerateKeyPairAsync(
+    session: Handle,
+    mechanism: MechanismRecord,
+    publicTemplate: Attribute[],
+    privateTemplate: Attribute[],
+  ): Promise<KeyPairHandles> {
+    const templates = [...this.template(publicTemplate), ...this.template(privateTemplate)];
+    const pair = this.roomForPair();
+    const args = [this.mechanism(mechanism), ...templates, ...pair.pointers];
+    await this.callBeside('C_GenerateKeyPair', session, ...args);
+    return pair.read();
   }
 
   C_UnwrapKey(
@@ -339,13 +357,12 @@ export class NativeCryptoki implements Cryptoki {
     else this.library.call(method, ...args);
   }
 
-  private keyPairCall([session, mechanism, publicTemplate, privateTemplate]: KeyPairRequest) {
+  private roomForPair(): { pointers: Pointer[]; read(): KeyPairHandles } {
     const [publicKey, privateKey] = [this.library.ulong(), this.library.ulong()];
-    const templates = [...this.template(publicTemplate), ...this.template(privateTemplate)];
     const toKey = (room: Buffer) => toHandle(this.library.ulongs(room, 1)[0]!);
     return {
-      args: [session, this.mechanism(mechanism), ...templates, { to: publicKey }, { to: privateKey }],
-      readPair: () => ({ publicKey: toKey(publicKey), privateKey: toKey(privateKey) }),
+      pointers: [{ to: publicKey }, { to: privateKey }],
+      read: () => ({ publicKey: toKey(publicKey), privateKey: toKey(privateKey) }),
     };
   }
 

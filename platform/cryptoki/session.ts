@@ -6,15 +6,9 @@ import { runCall } from './running-calls';
 import { type AttributeTemplate, encodeAttributes, Template } from './template';
 import { PrivateKeyObject, PublicKeyObject, SecretKeyObject, TokenObject } from './token-object';
 import { tryTwice } from './try-twice';
-import type { Attribute, CkSessionInfo, Cryptoki, Handle, KeyPairHandles, KeyPairRequest } from './types';
+import type { Attribute, CkSessionInfo, Cryptoki, Handle, KeyPairHandles } from './types';
 
 const HANDLES_PER_CALL = 256;
-
-type NewKeyPair = [
-  mechanism: MechanismType,
-  publicTemplate: AttributeTemplate,
-  privateTemplate: AttributeTemplate,
-];
 
 export interface KeyPairObjects {
   publicKey: PublicKeyObject;
@@ -117,13 +111,27 @@ export class Session<Slot = unknown> extends HandleObject {
     return new SecretKeyObject(this.lib.C_GenerateKey(this.handle, record, this.encode(template)), this);
   }
 
-  generateKeyPair(...wanted: NewKeyPair): KeyPairObjects {
-    return this.toObjects(this.lib.C_GenerateKeyPair(...this.toRequest(wanted)));
+  generateKeyPair(
+    mechanism: MechanismType,
+    publicTemplate: AttributeTemplate,
+    privateTemplate: AttributeTemplate,
+  ): KeyPairObjects {
+    const record = toMechanismRecord(mechanism);
+    const templates = [this.encode(publicTemplate), this.encode(privateTemplate)] as const;
+    return this.toObjects(this.lib.C_GenerateKeyPair(this.handle, record, ...templates));
   }
 
-  async generateKeyPairAsync(...wanted: NewKeyPair): Promise<KeyPairObjects> {
-    const request = this.toRequest(wanted);
-    return this.toObjects(await runCall(this.lib, (lib) => lib.C_GenerateKeyPairAsync(...request)));
+  async generateKeyPairAsync(
+    mechanism: MechanismType,
+    publicTemplate: AttributeTemplate,
+    privateTemplate: AttributeTemplate,
+  ): Promise<KeyPairObjects> {
+    const { handle } = this;
+    const record = toMechanismRecord(mechanism);
+    const templates = [this.encode(publicTemplate), this.encode(privateTemplate)] as const;
+    return this.toObjects(
+      await runCall(this.lib, (lib) => lib.C_GenerateKeyPairAsync(handle, record, ...templates)),
+    );
   }
 
   unwrapKey(
@@ -177,11 +185,6 @@ export class Session<Slot = unknown> extends HandleObject {
 
   toJSON(): { handle: string } {
     return { handle: this.handle.toString('hex') };
-  }
-
-  private toRequest([mechanism, publicTemplate, privateTemplate]: NewKeyPair): KeyPairRequest {
-    const templates = [this.encode(publicTemplate), this.encode(privateTemplate)] as const;
-    return [this.handle, toMechanismRecord(mechanism), ...templates];
   }
 
   private toObjects({ publicKey, privateKey }: KeyPairHandles): KeyPairObjects {

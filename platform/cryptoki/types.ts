@@ -73,13 +73,6 @@ export interface MechanismRecord {
   parameter?: MechanismParameter;
 }
 
-export type KeyPairRequest = [
-  session: Handle,
-  mechanism: MechanismRecord,
-  publicTemplate: Attribute[],
-  privateTemplate: Attribute[],
-];
-
 export interface KeyPairHandles {
   publicKey: Handle;
   privateKey: Handle;
@@ -145,7 +138,12 @@ export interface Cryptoki {
   C_Verify(session: Handle, data: Uint8Array, signature: Uint8Array): boolean;
 
   C_GenerateKey(session: Handle, mechanism: MechanismRecord, template: Attribute[]): Handle;
-  C_GenerateKeyPair(...request: KeyPairRequest): KeyPairHandles;
+  C_GenerateKeyPair(
+    session: Handle,
+    mechanism: MechanismRecord,
+    publicTemplate: Attribute[],
+    privateTemplate: Attribute[],
+  ): KeyPairHandles;
   C_UnwrapKey(
     session: Handle,
     mechanism: MechanismRecord,
@@ -164,5 +162,10 @@ export interface Cryptoki {
   C_SetPINAsync(session: Handle, oldPin: string | undefined, newPin: string | undefined): Promise<void>;
   C_LoginAsync(session: Handle, userType: number, pin: string | undefined): Promise<void>;
   C_SignAsync(session: Handle, data: Uint8Array, room?: number): Promise<Buffer>;
-  C_GenerateKeyPairAsync(...request: KeyPairRequest): Promise<KeyPairHandles>;
+  C_GenerateKeyPairAsync(
+    session: Handle,
+    mechanism: MechanismRecord,
+    publicTemplate: Attribute[],
+    privateTemplate: Attribute[],
+  ): Promise<KeyPairHandles>;
 }
