@@ -1,6 +1,5 @@
 import { BaseCache } from './cache';
 import { ConfigManager } from './config/config-manager';
-import { once } from './once';
 
 const DEFAULT_TTL_SEC = 604_800;
 
@@ -10,11 +9,4 @@ export class RecordCache<T extends object> extends BaseCache<T> {
     const ttlSec = ConfigManager.getInstance().getCacheTtlSec(label) || DEFAULT_TTL_SEC;
     super(label, ttlSec * 1000, keepsExpired);
   }
-}
-
-/** The class of the one cache with this label. */
-export function singleCache<T extends object>(label: string, keepsExpired = false) {
-  return class SingleCache extends RecordCache<T> {
-    static readonly getInstance = once(() => new SingleCache(label, keepsExpired));
-  };
 }

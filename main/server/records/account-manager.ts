@@ -3,12 +3,12 @@ import type { Cached } from '../../core/cache';
 import { CacheManager } from '../../core/cache-manager';
 import { Logger } from '../../core/logger';
 import { once } from '../../core/once';
-import { singleCache } from '../../core/record-cache';
+import { RecordCache } from '../../core/record-cache';
 import { DeviceManager } from '../device/device-manager';
 
 const log = Logger.getLogger('AccountManager');
 
-const AccountCache = singleCache<AccountRecord>('account');
+const accountCache = once(() => new RecordCache<AccountRecord>('account'));
 
 export class AccountManager extends CacheManager<AccountRecord> {
   static readonly getInstance = once(() => new AccountManager());
@@ -26,7 +26,7 @@ export class AccountManager extends CacheManager<AccountRecord> {
   }
 
   protected getCache() {
-    return AccountCache.getInstance();
+    return accountCache();
   }
 
   protected refresh(): Promise<AccountRecord[]> {

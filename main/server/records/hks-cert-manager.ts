@@ -3,7 +3,7 @@ import type { Cached } from '../../core/cache';
 import { CacheManager } from '../../core/cache-manager';
 import { Logger } from '../../core/logger';
 import { once } from '../../core/once';
-import { singleCache } from '../../core/record-cache';
+import { RecordCache } from '../../core/record-cache';
 import type { Certificate } from '../../pki/certificate';
 import { DeviceManager } from '../device/device-manager';
 import { certificateRegistry } from './certificate-registry';
@@ -19,7 +19,7 @@ export interface HksCert extends Omit<Cached<HksCertRecord>, 'notBefore' | 'notA
   hkwCert?: Certificate;
 }
 
-const HksCertCache = singleCache<HksCertRecord>('hksCert');
+const hksCertCache = once(() => new RecordCache<HksCertRecord>('hksCert'));
 
 /** The certificates that the web service has issued. With `bind` each has the certificate on the token with it. */
 export class HksCertManager extends CacheManager<HksCertRecord> {
@@ -74,7 +74,7 @@ export class HksCertManager extends CacheManager<HksCertRecord> {
   }
 
   protected getCache() {
-    return HksCertCache.getInstance();
+    return hksCertCache();
   }
 
   protected refresh(): Promise<HksCertRecord[]> {

@@ -3,11 +3,11 @@ import { EnrollStatus } from '../../../common/enums';
 import type { Cached } from '../../core/cache';
 import { CacheManager } from '../../core/cache-manager';
 import { once } from '../../core/once';
-import { singleCache } from '../../core/record-cache';
+import { RecordCache } from '../../core/record-cache';
 import { DeviceManager } from '../device/device-manager';
 import { refusedRequests } from './refused-requests';
 
-const HksEnrollCache = singleCache<HksEnrollRecord>('hksEnroll');
+const hksEnrollCache = once(() => new RecordCache<HksEnrollRecord>('hksEnroll'));
 
 /** The requests for certificates that the web service knows. */
 export class HksEnrollManager extends CacheManager<HksEnrollRecord> {
@@ -34,7 +34,7 @@ export class HksEnrollManager extends CacheManager<HksEnrollRecord> {
   }
 
   protected getCache() {
-    return HksEnrollCache.getInstance();
+    return hksEnrollCache();
   }
 
   protected async refresh(): Promise<HksEnrollRecord[]> {

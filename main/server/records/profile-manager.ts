@@ -2,10 +2,10 @@ import type { CertProfileRecord } from '../../../common/cert-profile';
 import type { Cached } from '../../core/cache';
 import { CacheManager } from '../../core/cache-manager';
 import { once } from '../../core/once';
-import { singleCache } from '../../core/record-cache';
+import { RecordCache } from '../../core/record-cache';
 import { DeviceManager } from '../device/device-manager';
 
-const CertProfileCache = singleCache<CertProfileRecord>('profiles');
+const certProfileCache = once(() => new RecordCache<CertProfileRecord>('profiles'));
 
 /** The active certificate profiles of all users who are registered on this computer. */
 export class ProfileManager extends CacheManager<CertProfileRecord> {
@@ -22,7 +22,7 @@ export class ProfileManager extends CacheManager<CertProfileRecord> {
   }
 
   protected getCache() {
-    return CertProfileCache.getInstance();
+    return certProfileCache();
   }
 
   protected refresh(): Promise<CertProfileRecord[]> {

@@ -5,7 +5,7 @@ import { ConfigManager } from '../../core/config/config-manager';
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
 import { once } from '../../core/once';
-import { singleCache } from '../../core/record-cache';
+import { RecordCache } from '../../core/record-cache';
 import { TokenManager } from '../../token/token-manager';
 import { deviceHooks } from '../device/device-hooks';
 import { DeviceManager } from '../device/device-manager';
@@ -14,7 +14,7 @@ import type { KnownUser } from '../device/reads/users';
 
 const log = Logger.getLogger('UserInfoManager');
 
-const UserInfoCache = singleCache<KnownUser>('userInfo', true);
+const userInfoCache = once(() => new RecordCache<KnownUser>('userInfo', true));
 
 /**
  * The users who are registered on this computer. Their records can be older than the registrations, and it is these that
@@ -84,7 +84,7 @@ export class UserInfoManager extends CacheManager<KnownUser> {
   }
 
   protected getCache() {
-    return UserInfoCache.getInstance();
+    return userInfoCache();
   }
 
   protected async refresh(): Promise<KnownUser[]> {
