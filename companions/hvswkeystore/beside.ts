@@ -6,19 +6,20 @@ import type { Attributes } from './attributes';
 import { makeKeyPair } from './objects';
 import { Refusal } from './refusal';
 import { prepareSign } from './signatures';
-import { TokenFolder } from './token-folder';
-
-type Args<Name extends 'unlock' | 'setPin' | 'changePin' | 'initializeAnew'> = Parameters<TokenFolder[Name]>;
+import { type Role, TokenFolder, type TokenHeader } from './token-folder';
 
 /** What may take seconds. It goes by its arguments and the token's files alone, as another process would. */
 const tasks = {
   makeKeyPair,
   sign: (mechanism: MechanismRecord, key: Attributes, data: Uint8Array) => prepareSign(mechanism, key)(data),
-  unlock: (path: string, ...args: Args<'unlock'>) => new TokenFolder(path).unlock(...args),
-  setPin: (path: string, ...args: Args<'setPin'>) => new TokenFolder(path).setPin(...args),
-  changePin: (path: string, ...args: Args<'changePin'>) => new TokenFolder(path).changePin(...args),
-  initializeAnew: (path: string, ...args: Args<'initializeAnew'>) =>
-    new TokenFolder(path).initializeAnew(...args),
+  unlock: (path: string, role: Role, pin: string, header: TokenHeader) =>
+    new TokenFolder(path).unlock(role, pin, header),
+  setPin: (path: string, role: Role, pin: string, key: Buffer, header: TokenHeader) =>
+    new TokenFolder(path).setPin(role, pin, key, header),
+  changePin: (path: string, role: Role, oldPin: string, newPin: string) =>
+    new TokenFolder(path).changePin(role, oldPin, newPin),
+  initializeAnew: (path: string, soPin: string, label: string) =>
+    new TokenFolder(path).initializeAnew(soPin, label),
 };
 type Tasks = typeof tasks;
 
