@@ -69,14 +69,21 @@ export async function applyPINPolicy(token: BaseToken): Promise<boolean> {
   return setPINQuality(token, quality);
 }
 
-/** By the bits of `format`. They are the same in all languages. */
-const KINDS = ['0-9', 'a-z', 'A-Z', '!#?'];
+/** The kinds of characters with their bits in `format`. They are shown alike in all languages. */
+const KINDS = [
+  { bit: 1, characters: '0-9' },
+  { bit: 2, characters: 'a-z' },
+  { bit: 4, characters: 'A-Z' },
+  { bit: 8, characters: '!#?' },
+];
 const NO_REPETITION = 1;
 const EACH_KIND = 2;
 
 /** The rules in force, for whoever chooses a PIN. */
 export function describeRules({ minimumLength, maximumLength, format, option, history }: PINQuality): string {
-  const kinds = KINDS.filter((_, index) => format & (1 << index)).join(' ');
+  const kinds = KINDS.filter(({ bit }) => format & bit)
+    .map(({ characters }) => characters)
+    .join(' ');
   const rules = [t('error.pin-rules.length', { min: minimumLength, max: maximumLength })];
   if (kinds) {
     rules.push(t(option & EACH_KIND ? 'error.pin-rules.each-kind' : 'error.pin-rules.any-kind', { kinds }));
