@@ -5,7 +5,6 @@ import { Logger } from '../core/logger';
 import { Misc } from '../core/misc';
 import { Certificate } from './certificate';
 import { openMessage } from './cms-structures';
-import { findCipherByOid } from './pbe-algorithms';
 
 /** Lays out a CMS EnvelopedData for a token that decrypts the content key. Nothing is decrypted here. */
 
@@ -36,9 +35,16 @@ export interface ParsedEnvelopedData {
 const ID_MGF1 = '1.2.840.113549.1.1.8';
 
 /** SHA-1 is the default, which DER leaves out: an encoder that writes it isn't one to rely on. */
-const OAEP_HASHES: ReadonlyMap<string, OaepHash> = new Map(
-  (['SHA256', 'SHA384', 'SHA512'] as const).map((name) => [DigestAlgorithms[name].oid, name]),
-);
+const OAEP_HASHES: ReadonlyMap<string, OaepHash> = new Map([
+  [DigestAlgorithms.SHA256.oid, 'SHA256'],
+  [DigestAlgorithms.SHA384.oid, 'SHA384'],
+  [DigestAlgorithms.SHA512.oid, 'SHA512'],
+]);
+const CONTENT_CIPHERS: ReadonlyMap<string, string> = new Map([
+  ['2.16.840.1.101.3.4.1.2', 'aes-128-cbc'],
+  ['2.16.840.1.101.3.4.1.22', 'aes-192-cbc'],
+  ['2.16.840.1.101.3.4.1.42', 'aes-256-cbc'],
+]);
 
 /** Content written as a stream comes in pieces of some kilobytes. */
 const MOST_PIECES = 50_000;
@@ -141,8 +147,8 @@ function toHash({ algorithmId }: pkijs.AlgorithmIdentifier, use: 'OAEP' | 'MGF1'
 }
 
 function toContentCipher({ algorithmId, algorithmParams }: pkijs.AlgorithmIdentifier) {
-  const type = findCipherByOid(algorithmId)?.name.toLowerCase();
-  if (!type?.startsWith('aes-')) throw new Error(`Unsupported content encryption algorithm: ${algorithmId}`);
+  const type = CONTENT_CIPHERS.get(algorithmId);
+  if (!type) throw new Error(`Unsupported content encryption algorithm: ${algorithmId}`);
   const iv: unknown = algorithmParams;
   if (!(iv instanceof asn1js.OctetString)) throw new Error('Invalid CMS: IV not found');
   return { type, params: { iv: Misc.arrayBufferToString(iv.getValue()) } };

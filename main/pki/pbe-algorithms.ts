@@ -1,6 +1,6 @@
 import type { CryptoEngineAlgorithmParams } from 'pkijs';
 
-/** The ciphers, schemes and hashes that protect PKCS#12 files, and the content of enveloped messages. */
+/** The ciphers, schemes and hashes that protect PKCS#12 files. */
 
 /** Lengths in bytes. */
 const CIPHERS = [
