@@ -46,39 +46,49 @@ enum KeyPurpose {
   Mac = 3,
 }
 
-type Crypt = (cipher: string, key: Uint8Array, iv: Uint8Array, message: Uint8Array) => Uint8Array;
+export async function encryptUsingPBKDF2Password(
+  cipher: string,
+  keyLength: number,
+  source: PasswordSource,
+  hashName: string,
+  iv: Uint8Array,
+  message: Uint8Array,
+): Promise<Uint8Array> {
+  return encrypt(cipher, await pbkdf2Key(keyLength, source, hashName, iv), iv, message);
+}
 
-const underPbkdf2 =
-  (crypt: Crypt) =>
-  async (
-    cipher: string,
-    keyLength: number,
-    source: PasswordSource,
-    hashName: string,
-    iv: Uint8Array,
-    message: Uint8Array,
-  ) =>
-    crypt(cipher, await pbkdf2Key(keyLength, source, hashName, iv), iv, message);
+export async function decryptUsingPBKDF2Password(
+  cipher: string,
+  keyLength: number,
+  source: PasswordSource,
+  hashName: string,
+  iv: Uint8Array,
+  message: Uint8Array,
+): Promise<Uint8Array> {
+  return decrypt(cipher, await pbkdf2Key(keyLength, source, hashName, iv), iv, message);
+}
 
-export const encryptUsingPBKDF2Password = underPbkdf2(encrypt);
-export const decryptUsingPBKDF2Password = underPbkdf2(decrypt);
+export async function encryptUsingPBKDF1Password(
+  cipher: string,
+  keyLength: number,
+  ivLength: number,
+  source: PasswordSource,
+  message: Uint8Array,
+): Promise<Uint8Array> {
+  const { key, iv } = await pkcs12Key(keyLength, ivLength, source);
+  return encrypt(cipher, key, iv, message);
+}
 
-const underPkcs12Key =
-  (crypt: Crypt) =>
-  async (
-    cipher: string,
-    keyLength: number,
-    ivLength: number,
-    source: PasswordSource,
-    message: Uint8Array,
-  ) => {
-    const key = await makePKCS12B2Key('SHA1', 8 * keyLength, source, KeyPurpose.Key);
-    const iv = await makePKCS12B2Key('SHA1', 8 * ivLength, source, KeyPurpose.Iv);
-    return crypt(cipher, key, iv, message);
-  };
-
-export const encryptUsingPBKDF1Password = underPkcs12Key(encrypt);
-export const decryptUsingPBKDF1Password = underPkcs12Key(decrypt);
+export async function decryptUsingPBKDF1Password(
+  cipher: string,
+  keyLength: number,
+  ivLength: number,
+  source: PasswordSource,
+  message: Uint8Array,
+): Promise<Uint8Array> {
+  const { key, iv } = await pkcs12Key(keyLength, ivLength, source);
+  return decrypt(cipher, key, iv, message);
+}
 
 export async function stampDataWithPassword(
   hashName: string,
@@ -151,6 +161,13 @@ async function hashBeside(hashName: string, digest: Buffer, rounds: number): Pro
   const thread = new Worker(THREAD, { eval: true, workerData: { hashName, digest, rounds } });
   const [result] = (await once(thread, 'message')) as [Uint8Array];
   return Buffer.from(result);
+}
+
+async function pkcs12Key(keyLength: number, ivLength: number, source: PasswordSource) {
+  return {
+    key: await makePKCS12B2Key('SHA1', 8 * keyLength, source, KeyPurpose.Key),
+    iv: await makePKCS12B2Key('SHA1', 8 * ivLength, source, KeyPurpose.Iv),
+  };
 }
 
 async function pbkdf2Key(length: number, source: PasswordSource, hashName: string, iv: Uint8Array) {
