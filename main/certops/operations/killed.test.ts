@@ -128,16 +128,8 @@ it.each([
   const inUse = world.state.certificates.filter(({ record }) => !record.isRenewed);
   expect([inUse.length, world.state.certificates.length]).toEqual([1, job === 'renewCheck' ? 2 : 1]);
   const certificate = registry.getCertByThumbPrintSha256(inUse[0]!.record.thumbprintSha256)!;
-  expect(
-    (
-      await token.sign({
-        certId: certificate.id,
-        sigAlgo: 'ecdsaWithSha256',
-        format: 'ECDSA',
-        datab64: 'SGVsbG8=',
-      })
-    ).error,
-  ).toBe('');
+  const request = { certId: certificate.id, sigAlgo: 'ecdsaWithSha256', format: 'ECDSA' };
+  expect(await token.sign({ ...request, datab64: 'SGVsbG8=' })).toMatchObject({ error: '' });
 });
 
 it.each([

@@ -62,22 +62,21 @@ const titlesFor = (name: string) =>
 /** The error, when the certificate's key doesn't sign. */
 async function sign(thumbprintSha256: string): Promise<string> {
   const { id } = registry.getCertByThumbPrintSha256(thumbprintSha256)!;
-  return (
-    await yubiKey.sign({ certId: id, sigAlgo: 'ecdsaWithSha256', format: 'ECDSA', datab64: 'SGVsbG8=' })
-  ).error;
+  const request = { certId: id, sigAlgo: 'ecdsaWithSha256', format: 'ECDSA', datab64: 'SGVsbG8=' };
+  return (await yubiKey.sign(request)).error;
 }
 
 /** What the user does in the dashboard. */
 const importOwn = () =>
   runFor({ kind: 'user' }, async () => {
     const file = writePkcs12(makeKeyFiles('P-256', 'Own'));
-    const slot = { slot: YubiKeySlot.Authentication };
+    const options = { slot: YubiKeySlot.Authentication };
     const imported = await yubiKey.importCert({
       format: 'PKCS12',
       datab64: file,
       passwd: PASSWORD,
       extractable: false,
-      options: slot,
+      options,
     });
     expect(imported).toMatchObject({ error: '' });
   });

@@ -194,8 +194,7 @@ describe('Logins', () => {
 it('finds the device certificate by its key, and takes none twice', async () => {
   const { certificate } = await issue({ subject: [['CN', 'Device']] });
   const file = Buffer.from(toDer(certificate)).toString('base64');
-  const install = () =>
-    token.withLogin(() => token.importCert({ format: 'X509', datab64: file, extractable: false }));
+  const install = () => token.withLogin(() => token.importCert({ format: 'X509', datab64: file }));
   expect(await install()).toMatchObject(succeeded);
   await token.update();
   const [found] = [...token.certificates.values()];

@@ -73,7 +73,7 @@ describe('After an upgrade of the key store', () => {
     // Nobody is there to read the second box.
     desktop.answers.push(0, -1);
     await expect(token.login(UserType.USER, '')).rejects.toThrow('Failed to log on the token.');
-    expect((await token.importCert({ format: 'X509', datab64: '', extractable: false })).error).toBe(
+    expect((await token.importCert({ format: 'X509', datab64: '' })).error).toBe(
       'Failed to log on the token.',
     );
     const title = 'Halvern Keyward - Token locked';
@@ -119,14 +119,10 @@ describe('The system follows changes of the certificates', () => {
     const file = Buffer.from(toDer(certificate)).toString('base64');
     await token.login(UserType.USER, PIN);
 
-    expect((await token.importCert({ format: 'X509', datab64: 'AAAA', extractable: false })).success).toBe(
-      false,
-    );
+    expect((await token.importCert({ format: 'X509', datab64: 'AAAA' })).success).toBe(false);
     expect((await token.deleteCert('x509-00-00')).success).toBe(false);
     expect(run).not.toHaveBeenCalled();
-    expect(await token.importCert({ format: 'X509', datab64: file, extractable: false })).toMatchObject(
-      succeeded,
-    );
+    expect(await token.importCert({ format: 'X509', datab64: file })).toMatchObject(succeeded);
     expect(run.mock.calls).toEqual(runs);
     const [id] = [...(await token.loadCertificates()).keys()];
     expect(await token.deleteCert(id!)).toEqual(succeeded);

@@ -66,7 +66,6 @@ it('makes and uses a key in each of its places, and asks once more before it sig
       await token().importCert({
         format: 'X509',
         datab64: certificate,
-        extractable: false,
         options: { slot },
       }),
     ).toEqual({
@@ -114,12 +113,12 @@ it('signs with a key that came in a file', async () => {
 it('takes one certificate for a place', async () => {
   typePins(FACTORY_PIN);
   const files = joinPem(makeKeyFiles(), makeKeyFiles('P-256', 'Bob'));
-  expect(await token().importCert({ format: 'X509', datab64: files, extractable: false })).toEqual({
+  expect(await token().importCert({ format: 'X509', datab64: files })).toEqual({
     ...failed('Yubikey support only one end entity certificate per slot.'),
     warning: '',
   });
   const stranger = joinPem(makeKeyFiles());
-  expect(await token().importCert({ format: 'X509', datab64: stranger, extractable: false })).toEqual({
+  expect(await token().importCert({ format: 'X509', datab64: stranger })).toEqual({
     ...succeeded,
     warning: 'Log back in to access the updated certificate information.',
   });
@@ -150,9 +149,9 @@ it('imports a certificate without taking the login from a signature', async () =
     signing ??= token().sign({ certId: id, sigAlgo: 'ecdsaWithSHA256', format: 'ECDSA', datab64: 'AAAA' });
     for (let turn = 0; turn < 20; turn++) await setImmediate();
   });
-  expect(
-    await token().importCert({ format: 'X509', datab64: joinPem(makeKeyFiles()), extractable: false }),
-  ).toMatchObject(succeeded);
+  expect(await token().importCert({ format: 'X509', datab64: joinPem(makeKeyFiles()) })).toMatchObject(
+    succeeded,
+  );
   expect(await signing).toMatchObject(succeeded);
 });
 

@@ -180,7 +180,7 @@ describe('A deletion', () => {
     const left = [`private-${place}`, `public-${place}`];
     expect(await contents(yubiKey)).toEqual(left);
     // Put into the wrong place by mistake.
-    await yubiKey.importCert({ format: 'X509', datab64: joinPem(files), extractable: false });
+    await yubiKey.importCert({ format: 'X509', datab64: joinPem(files) });
     expect(await yubiKey.deleteCert(await firstId(yubiKey))).toEqual(succeeded);
     expect(await contents(yubiKey)).toEqual(left);
   });

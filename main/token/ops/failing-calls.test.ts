@@ -88,7 +88,6 @@ const OPERATIONS: Operation[] = [
       token.importCert({
         format: 'X509',
         datab64: readFileSync(ec!.certificate, 'base64'),
-        extractable: false,
       }),
     run: importFile(ec!.file),
     check: signs(ec!.thumbprint),
@@ -116,7 +115,7 @@ const OPERATIONS: Operation[] = [
     run: (token) => {
       const file = Buffer.from(toPem(issued.toString('base64')) + authority).toString('base64');
       const serial = new X509Certificate(authority).serialNumber.toLowerCase();
-      return token.importCert({ format: 'X509', datab64: file, importCA: [serial], extractable: false });
+      return token.importCert({ format: 'X509', datab64: file, importCA: [serial] });
     },
     check: (after, result) =>
       signs(thumbprint(toPem(issued.toString('base64'))))(after, result) ||

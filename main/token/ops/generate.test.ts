@@ -24,6 +24,21 @@ import { makeYubiKey, SIGNATURE_SLOT_MESSAGE, watchPinWindow } from './keys.fixt
 
 const failed = (error: string) => ({ success: false, error, csr: '' });
 
+const P_256 = {
+  format: 'PKCS10',
+  keyType: 'ECDSA',
+  keySize: 256,
+  sigAlgo: 'ecdsaWithSha256',
+  extractable: false,
+};
+const RSA_2048 = {
+  format: 'PKCS10',
+  keyType: 'RSA',
+  keySize: 2048,
+  sigAlgo: 'sha256WithRsaEncryption',
+  extractable: false,
+};
+
 /** What openssl says of a request, and the request as text. */
 function readRequest(csr: string): string {
   const input = Buffer.from(csr, 'base64');
@@ -154,14 +169,7 @@ describe('On a token of the software key store', () => {
   it('makes no key when the user gives up at the PIN window', async () => {
     await token.logout();
     typePins('wrong');
-    const result = await token.generate({
-      format: 'PKCS10',
-      keyType: 'ECDSA',
-      keySize: 256,
-      sigAlgo: 'ecdsaWithSha256',
-      extractable: false,
-      options: { keyId: 'ab' },
-    });
+    const result = await token.generate({ ...P_256, options: { keyId: 'ab' } });
     expect(result).toEqual(failed('User canceled the login operation.'));
     await token.login(UserType.USER, PIN);
     expect(findKeys(token, 'ab')).toEqual({ privateKeys: [], publicKeys: [] });
@@ -170,21 +178,8 @@ describe('On a token of the software key store', () => {
   it('gives both keys the wanted CKA_ID, or one of their own', async () => {
     const keyIds = () => token.crypto!.keyStorage.keys().then((ids) => ids.map((id) => id.split('-')[2]!));
     const before = new Set(await keyIds());
-    await token.generate({
-      format: 'PKCS10',
-      keyType: 'ECDSA',
-      keySize: 256,
-      sigAlgo: 'ecdsaWithSha256',
-      extractable: false,
-      options: { keyId: 'beef' },
-    });
-    await token.generate({
-      format: 'PKCS10',
-      keyType: 'ECDSA',
-      keySize: 256,
-      sigAlgo: 'ecdsaWithSha256',
-      extractable: false,
-    });
+    await token.generate({ ...P_256, options: { keyId: 'beef' } });
+    await token.generate(P_256);
     const added = (await keyIds()).filter((id) => !before.has(id)).sort();
     expect(added).toHaveLength(4);
     expect(added.filter((id) => id === 'beef')).toHaveLength(2);
@@ -224,15 +219,7 @@ describe('On a token of SoftHSM', () => {
   });
 
   it('refuses an id under which a key lies already', async () => {
-    const make = () =>
-      token.generate({
-        format: 'PKCS10',
-        keyType: 'RSA',
-        keySize: 2048,
-        sigAlgo: 'sha256WithRsaEncryption',
-        extractable: false,
-        options: { keyId: 'dada' },
-      });
+    const make = () => token.generate({ ...RSA_2048, options: { keyId: 'dada' } });
     expect(await make()).toMatchObject({ success: true });
     expect(await make()).toEqual(failed('This key ID is already in use on the token. Nothing was changed.'));
     expect(findKeys(token, 'dada').privateKeys).toHaveLength(1);
@@ -269,14 +256,7 @@ describe('Only certain tokens let the caller choose how the key is protected', (
     const options = { keyId: '01', strongKeyProtection: true };
     // The stand-in would want the PIN for the request, and a key without one goes again.
     vi.spyOn(CSRGenerator, 'generate').mockResolvedValueOnce('AAAA');
-    await token.generate({
-      format: 'PKCS10',
-      keyType: 'ECDSA',
-      keySize: 256,
-      sigAlgo: 'ecdsaWithSha256',
-      extractable,
-      options,
-    });
+    await token.generate({ ...P_256, extractable, options });
     const { privateKeys } = findKeys(token, '01');
     const attributes = privateKeys[0]!.getAttributes(['extractable', 'sensitive', 'alwaysAuth']);
     expect(Object.values(attributes)).toEqual(expected);
@@ -309,15 +289,7 @@ describe('On a device', () => {
     'puts the keys into the named slot of a YubiKey in "%s"',
     async (reader) => {
       const token = await makeYubiKey(reader);
-      const make = (slot?: string) =>
-        token.generate({
-          format: 'PKCS10',
-          keyType: 'RSA',
-          keySize: 2048,
-          sigAlgo: 'sha256WithRsaEncryption',
-          extractable: false,
-          options: { slot, keyId: 'aa' },
-        });
+      const make = (slot?: string) => token.generate({ ...RSA_2048, options: { slot, keyId: 'aa' } });
       expect(await make()).toEqual(failed('Slot Option is required for YubiKey'));
       expect(await make('toString')).toEqual(failed('Unknown Slot for YubiKey'));
       expect(readRequest((await make('KeyManagement')).csr)).toContain('verify OK');
@@ -329,15 +301,7 @@ describe('On a device', () => {
 
   it('asks for the PIN again to sign the request of the signature slot', async () => {
     const token = await makeYubiKey();
-    const make = () =>
-      token.generate({
-        format: 'PKCS10',
-        keyType: 'ECDSA',
-        keySize: 256,
-        sigAlgo: 'ecdsaWithSha256',
-        extractable: false,
-        options: { slot: 'DigitalSignature' },
-      });
+    const make = () => token.generate({ ...P_256, options: { slot: 'DigitalSignature' } });
     await token.login(UserType.USER, PIN);
     typePins('wrong');
     expect(await make()).toEqual(failed('User canceled the login operation.'));

@@ -226,7 +226,7 @@ it('brings back what another program has deleted since the last look', async () 
   const pem = readFileSync(files.certificate, 'base64');
   for (const file of [
     () => importKeyFile(token, writePkcs12(files)),
-    () => token.importCert({ format: 'X509', datab64: pem, passwd: '', extractable: false }),
+    () => token.importCert({ format: 'X509', datab64: pem, passwd: '' }),
   ]) {
     expect(await file()).toEqual(succeeded);
     const [id] = (await token.loadCertificates()).keys();
@@ -240,7 +240,7 @@ it('brings the key to a certificate that was on the token without it', async () 
   const token = await makeSoftwareToken();
   const files = makeKeyFiles();
   const pem = readFileSync(files.certificate, 'base64');
-  expect(await token.importCert({ format: 'X509', datab64: pem, extractable: false })).toEqual(succeeded);
+  expect(await token.importCert({ format: 'X509', datab64: pem })).toEqual(succeeded);
   await token.loadCertificates();
   expect(await importKeyFile(token, writePkcs12(files))).toEqual(succeeded);
   expect(countObjects(token)).toEqual(ONE_OF_EACH);
@@ -287,7 +287,7 @@ describe('A file of certificates', () => {
     const token = await makeSoftwareToken(load());
     const { spki, keyId } = await makeKeys(token, KeyTypeStr.ECDSA, '384');
     const der = Buffer.from(await certify(spki)).toString('base64');
-    expect(await token.importCert({ format: 'X509', datab64: der, extractable: false })).toEqual(succeeded);
+    expect(await token.importCert({ format: 'X509', datab64: der })).toEqual(succeeded);
     expect([...(await token.loadCertificates()).values()]).toMatchObject([
       { ckaId: keyId, privateKey: true },
     ]);
@@ -299,9 +299,7 @@ describe('A file of certificates', () => {
     const first = await make(authority);
     const second = await make({ ...authority, subject: [['CN', 'Other']] });
     for (const file of [toFile(await make()), toFile(first), toFile(first, second)]) {
-      expect(
-        await token.importCert({ format: 'X509', datab64: file, importCA: ['05'], extractable: false }),
-      ).toEqual(succeeded);
+      expect(await token.importCert({ format: 'X509', datab64: file, importCA: ['05'] })).toEqual(succeeded);
       await token.loadCertificates();
     }
     expect(await subjects(token)).toEqual(['CN=Alice', 'CN=Authority', 'CN=Other']);
@@ -310,26 +308,19 @@ describe('A file of certificates', () => {
   it('is refused when all of it is there and copies are not allowed', async () => {
     const token = await makeDeviceToken();
     const [own, ca] = [await make(), await make({ ...authority, serial: 7 })];
-    expect(await token.importCert({ format: 'X509', datab64: toFile(own), extractable: false })).toEqual(
-      succeeded,
-    );
+    expect(await token.importCert({ format: 'X509', datab64: toFile(own) })).toEqual(succeeded);
     await token.loadCertificates();
-    expect(await token.importCert({ format: 'X509', datab64: toFile(own, ca), extractable: false })).toEqual(
-      failed(EXISTS),
-    );
+    expect(await token.importCert({ format: 'X509', datab64: toFile(own, ca) })).toEqual(failed(EXISTS));
     // This kind takes no CA certificates, and that is no failure.
     expect(
       await token.importCert({
         format: 'X509',
         datab64: toFile(own, ca),
         importCA: ['07'],
-        extractable: false,
       }),
     ).toEqual(succeeded);
     expect(countObjects(token).certificates).toBe(1);
-    expect(
-      await token.importCert({ format: 'X509', datab64: toFile(own, await make()), extractable: false }),
-    ).toEqual(succeeded);
+    expect(await token.importCert({ format: 'X509', datab64: toFile(own, await make()) })).toEqual(succeeded);
     expect(countObjects(token).certificates).toBe(2);
   });
 
@@ -343,9 +334,9 @@ describe('A file of certificates', () => {
     const file = toFile(await make(), readFileSync(ca.certificate, 'utf8'));
     const token = await makeSoftwareToken();
     const error = `Failed to import the certificate authority certificate (serial number ${serial}) with error "KeySize 512 is not supported by token, min=1024, max=8192".`;
-    expect(
-      await token.importCert({ format: 'X509', datab64: file, importCA: [serial], extractable: false }),
-    ).toEqual(failed(error));
+    expect(await token.importCert({ format: 'X509', datab64: file, importCA: [serial] })).toEqual(
+      failed(error),
+    );
     expect(await subjects(token)).toEqual(['CN=Alice']);
   });
 
@@ -373,7 +364,6 @@ describe('A file of certificates', () => {
         format: 'X509',
         datab64: file,
         importCA: ['07'],
-        extractable: false,
         options: { installToCaStore: true },
       });
     expect(await run()).toEqual(failed(error));
@@ -405,16 +395,14 @@ describe('A file of certificates', () => {
     const token = await makeToken();
     const warning = 'To use it in other applications, unplug and replug the token.';
     const file = toFile(await make(), await make({ ...authority, serial: 7 }));
-    expect(await token.importCert({ format: 'X509', datab64: file, extractable: false })).toEqual({
+    expect(await token.importCert({ format: 'X509', datab64: file })).toEqual({
       ...succeeded,
       warning,
     });
     vi.spyOn(token, '_verifyKeyTypeAndSize').mockImplementation(async ({ isCA }) => {
       if (isCA) throw new Error('too large');
     });
-    expect(
-      await token.importCert({ format: 'X509', datab64: file, importCA: ['07'], extractable: false }),
-    ).toMatchObject({
+    expect(await token.importCert({ format: 'X509', datab64: file, importCA: ['07'] })).toMatchObject({
       success: false,
       error: expect.stringContaining('"too large"'),
       warning,

@@ -199,7 +199,7 @@ it('belongs to a certificate whose public key came to a device before it', async
   const token = await makeToken(softHsm());
   const files = makeKeyFiles();
   const earlier = readFileSync(files.certificate, 'base64');
-  expect(await token.importCert({ format: 'X509', datab64: earlier, extractable: false })).toEqual(succeeded);
+  expect(await token.importCert({ format: 'X509', datab64: earlier })).toEqual(succeeded);
   const file = writePkcs12(renew(files));
   expect(
     await token.importCert({ format: 'PKCS12', datab64: file, passwd: PASSWORD, extractable: false }),

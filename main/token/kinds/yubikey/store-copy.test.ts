@@ -68,7 +68,7 @@ beforeEach(async () => {
   token = manager.getToken('YUBIKEY-0') as YubiKey;
   typePins(PIN);
   const file = joinPem(makeKeyFiles());
-  await token.importCert({ format: 'X509', datab64: file, extractable: false });
+  await token.importCert({ format: 'X509', datab64: file });
   [certificate] = [...(await token.loadCertificates()).values()] as [Certificate];
   thumbprint = Misc.calcHash('sha1', Misc.base64ToUint8Array(certificate.pem));
   commands.length = 0;
@@ -159,8 +159,7 @@ describe('A copy in the Windows store', () => {
     const options = { slot: 'KeyManagement', waitOsSync: true };
     const uniqueId = 'SyncToWindowsStore-03';
     const asked = typePins(PIN);
-    const copy = () =>
-      token.importCert({ format: 'X509', datab64: certificate.pem, extractable: false, options });
+    const copy = () => token.importCert({ format: 'X509', datab64: certificate.pem, options });
     expect(await copy()).toEqual({
       ...succeeded,
       warning:
