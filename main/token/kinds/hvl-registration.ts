@@ -13,7 +13,8 @@ import { t } from '../../locales';
 import { failed, succeeded } from '../outcome';
 import { getProviderVerForUser, getRegistrationStatus, TOKEN_APPLICATION } from './hvl-status';
 import { PROVIDER_PRODUCT_CODES } from './provider-product-codes';
-import { findRefusal, installers } from './token-registration-manager';
+import { findRefusal } from './registration-rules';
+import { installers } from './token-registration-manager';
 
 /** Registers the software key store with the operating system, so that other applications can use it. */
 
@@ -32,7 +33,7 @@ const TOKEN_PACKAGE = 'HVLToken.pkg';
 /** Throws when the status can't be read. */
 export async function registerProvider(option: RegistrationOption): Promise<Result> {
   if (!Misc.isWin()) return failed('invalid operating system');
-  const refusal = findRefusal('hvl', 'provider', await getRegistrationStatus(), option);
+  const refusal = findRefusal('hvl-provider', await getRegistrationStatus(), option);
   if (refusal) return failed(refusal);
   return installers.acquire('registerProvider', async () => {
     const cwd = packageFolder();
@@ -75,7 +76,7 @@ async function removeOldProvider(): Promise<void> {
 export async function registerToken(option: RegistrationOption): Promise<Result> {
   if (!Misc.isMac()) return failed('invalid operating system');
   if (option === 'remove_install') return failed('invalid operation');
-  const refusal = findRefusal('hvl', 'token', await getRegistrationStatus(), option);
+  const refusal = findRefusal('hvl-token', await getRegistrationStatus(), option);
   if (refusal) return failed(refusal);
   return installers.acquire('registerToken', async () => {
     try {

@@ -5,9 +5,9 @@ import type { RegistrationOption } from '../../../common/token-results';
 import { Lock } from '../../core/lock';
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
-import { t } from '../../locales';
 import { failed, succeeded } from '../outcome';
 import { type PackagedComponent, tokenHooks } from '../token-hooks';
+import { findRefusal } from './registration-rules';
 
 const log = Logger.getLogger('TokenRegistrationManager');
 
@@ -31,23 +31,23 @@ export interface RegistrationConfig extends ComponentConfig {
 
 interface Flow {
   isOwnSystem(): boolean;
-  kind: 'provider' | 'token';
+  component: 'qre-provider' | 'qre-token';
   /** What the operation must have led to. An error text, or nothing when it has. */
   judge(option: RegistrationOption, status: TokenRegStatus): string | undefined;
 }
 
-const { NOT_INSTALLED, INSTALLED_LATEST, INSTALLED_OUTDATED, OUTDATED_REQ_CLEAN } = TokenRegStatus;
+const { NOT_INSTALLED, INSTALLED_LATEST, INSTALLED_OUTDATED } = TokenRegStatus;
 
 const WINDOWS_PROVIDER: Flow = {
   isOwnSystem: Misc.isWin,
-  kind: 'provider',
+  component: 'qre-provider',
   judge: (option, status) =>
     (status === NOT_INSTALLED) === (option === 'unregister') ? undefined : `Failed to ${option}`,
 };
 
 const MAC_TOKEN: Flow = {
   isOwnSystem: Misc.isMac,
-  kind: 'token',
+  component: 'qre-token',
   judge(option, status) {
     if (option === 'unregister' || option === 'remove_install') {
       return status === NOT_INSTALLED ? undefined : `Failed to ${option}`;
@@ -96,7 +96,7 @@ async function register(flow: Flow, cfg: RegistrationConfig, option: Registratio
   if (!flow.isOwnSystem()) return failed('invalid operating system');
   try {
     const status = await TokenRegistrationManager.getRegistrationStatus(cfg);
-    const refusal = findRefusal('qre', flow.kind, status, option);
+    const refusal = findRefusal(flow.component, status, option);
     if (refusal) {
       log.warn(`register(): ${refusal}`);
       return failed(refusal);
@@ -109,58 +109,5 @@ async function register(flow: Flow, cfg: RegistrationConfig, option: Registratio
     });
   } catch (error) {
     return failed(Misc.getErrMsg(error));
-  }
-}
-
-const REFUSALS = {
-  hvl: {
-    provider: {
-      notInstalled: 'error.hvl-provider-not-installed',
-      latest: 'error.hvl-provider-already-installed-latest',
-      outdated: 'error.hvl-provider-already-installed-outdated',
-    },
-    token: {
-      notInstalled: 'error.hvl-token-not-installed',
-      latest: 'error.hvl-token-already-installed-latest',
-      outdated: 'error.hvl-token-already-installed-outdated',
-    },
-    requiresCleaning: 'error.hvl-provider-requires-cleaning',
-  },
-  qre: {
-    provider: {
-      notInstalled: 'error.qre-provider-not-installed',
-      latest: 'error.qre-provider-already-installed-latest',
-      outdated: 'error.qre-provider-already-installed-outdated',
-    },
-    token: {
-      notInstalled: 'error.qre-token-not-installed',
-      latest: 'error.qre-token-already-installed-latest',
-      outdated: 'error.qre-token-already-installed-outdated',
-    },
-    requiresCleaning: 'error.qre-provider-requires-cleaning',
-  },
-} as const;
-
-/** The text that refuses the operation in this status, or nothing. */
-export function findRefusal(
-  component: 'hvl' | 'qre',
-  kind: Flow['kind'],
-  status: TokenRegStatus,
-  option: RegistrationOption,
-): string | undefined {
-  const { [kind]: texts, requiresCleaning } = REFUSALS[component];
-  switch (status) {
-    case NOT_INSTALLED:
-      return option === 'register' ? undefined : t(texts.notInstalled);
-    case INSTALLED_LATEST:
-      return option === 'unregister' ? undefined : t(texts.latest);
-    case INSTALLED_OUTDATED: {
-      const isAllowed = kind === 'token' ? option !== 'register' : option === 'upgrade';
-      return isAllowed ? undefined : t(texts.outdated);
-    }
-    case OUTDATED_REQ_CLEAN:
-      return option === 'remove_install' ? undefined : t(requiresCleaning);
-    case TokenRegStatus.UNKNOWN:
-      return `Unknown registration status=${status}`;
   }
 }
