@@ -12,7 +12,6 @@ const HEIGHT = 400;
 
 export interface OperationPage {
   type: OperationType;
-  title: string;
   profileIds: readonly string[];
   /** The id of the web service's record of the certificate, or nothing. */
   hksCertId: string;
@@ -29,12 +28,12 @@ export class OperationWindow {
    * Shows the operation's page. A window that is open already changes its page alone: its title stays, and so does
    * who hears of its end.
    */
-  async open({ type, title, profileIds, hksCertId, onClosed }: OperationPage): Promise<boolean> {
+  async open({ type, profileIds, hksCertId, onClosed }: OperationPage): Promise<boolean> {
     // The page shows what it finds in the cache.
     await ProfileManager.getInstance().getAll(true);
     this.opener = currentCaller();
     const { showDevTools } = certOpsHooks;
-    const window = this.window ?? this.create(type, title, showDevTools, onClosed);
+    const window = this.window ?? this.create(type, showDevTools, onClosed);
     const query = {
       target: 'enroll',
       type,
@@ -58,12 +57,8 @@ export class OperationWindow {
     this.window = undefined;
   }
 
-  private create(
-    type: OperationType,
-    title: string,
-    devTools: boolean,
-    onClosed?: () => void,
-  ): DesktopWindow {
+  private create(type: OperationType, devTools: boolean, onClosed?: () => void): DesktopWindow {
+    const title = t(OPERATION_TEXTS[type].windowTitle);
     const window = desktop().openWindow({ title, width: WIDTH, height: HEIGHT, dialog: true, devTools });
     this.window = window;
     window.on(

@@ -1,3 +1,4 @@
+import type { TextKey } from '../../common/text-key';
 import { desktop } from '../../platform/desktop';
 import { Logger } from '../core/logger';
 import { Misc } from '../core/misc';
@@ -14,32 +15,16 @@ const log = Logger.getLogger('Main');
 const POWERSHELL_PROBE = '[string]$PSVersionTable.PSVersion.Major';
 const POWERSHELL_MAJOR = 5;
 
-const REFUSALS = {
-  alreadyLaunched: {
-    title: 'dialog.error.app-has-already-been-launched.title',
-    message: 'dialog.error.app-has-already-been-launched.message',
-  },
-  oldAppRunning: {
-    title: 'dialog.error.old-app-is-running.title',
-    message: 'dialog.error.old-app-is-running.message',
-  },
-  noPortAvailable: {
-    title: 'dialog.error.app-port-is-not-available.title',
-    message: 'dialog.error.app-port-is-not-available.message',
-  },
-  powerShellRequired: {
-    title: 'dialog.error.powershell-required.title',
-    message: 'dialog.error.powershell-required.message',
-  },
-} as const;
-
 export async function requireSingleInstance(): Promise<void> {
   if (await desktop().requestSingleInstanceLock()) return;
   log.error('init: the app has already been launched');
   // The running instance has received the command line. Whoever only wanted to open something sees it there, and
   // must not find a box for each answer of a sign-in. On Windows nobody gets one.
   if (Misc.isWin() || asksToOpen(process.argv)) desktop().exit(1);
-  await refuse('alreadyLaunched');
+  await refuse(
+    'dialog.error.app-has-already-been-launched.title',
+    'dialog.error.app-has-already-been-launched.message',
+  );
 }
 
 /** The users of a machine share the ports of the local API. */
@@ -48,12 +33,17 @@ export async function requireApiPorts(): Promise<void> {
   const dispatcher = await APIDispatcher.isOldAppRunning(host, port);
   if (!dispatcher.success) {
     log.error(`APIDispatcher.isOldAppRunning(): Failed with [${dispatcher.error}]`);
-    await refuse('oldAppRunning');
+    await refuse('dialog.error.old-app-is-running.title', 'dialog.error.old-app-is-running.message');
   }
   const own = await APIService.canStart(host);
   if (own.success) return;
   log.error(`APIService.canStart(): Failed with [${own.error}]`);
-  if (own.error === ALL_PORTS_IN_USE) await refuse('noPortAvailable');
+  if (own.error === ALL_PORTS_IN_USE) {
+    await refuse(
+      'dialog.error.app-port-is-not-available.title',
+      'dialog.error.app-port-is-not-available.message',
+    );
+  }
   APIService.setDuplicated(true);
 }
 
@@ -68,7 +58,7 @@ export async function requirePowerShell(): Promise<void> {
     return;
   }
   log.error(`init: Could not detect Windows PowerShell v5.x: ${reason}`);
-  await refuse('powerShellRequired');
+  await refuse('dialog.error.powershell-required.title', 'dialog.error.powershell-required.message');
 }
 
 /** What PowerShell writes as errors doesn't count: where a company limits it, it complains and works. */
@@ -78,8 +68,7 @@ function findPowerShellFault(output: string, code: number | undefined): string |
   return Number(output) === POWERSHELL_MAJOR ? undefined : 'Required PowerShell not found';
 }
 
-async function refuse(reason: keyof typeof REFUSALS): Promise<never> {
-  const { title, message } = REFUSALS[reason];
+async function refuse(title: TextKey, message: TextKey): Promise<never> {
   await desktop().showErrorBox(t(title), t(message));
   return desktop().exit(1);
 }

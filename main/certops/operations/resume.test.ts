@@ -415,7 +415,7 @@ it('brings a certificate whose key a restored backup holds, and offers no other 
   const system = await plugIn(await makeToken(undefined, { id: KeyStoreIds.MACOS, type: 'Platform' }));
   const manager = TokenManager.getInstance();
   onTestFinished(() => void manager.tokens.delete(system.id));
-  await system.importCert('X509', cert!.pem, '', [], false, {});
+  await system.importCert({ format: 'X509', datab64: cert!.pem });
   // Made while the request waited for approval: the key is there, and the certificate isn't.
   vi.spyOn(manager, 'restoreToken').mockImplementation(async () => {
     const removal = vi.spyOn(token.crypto!.keyStorage, 'removeItem').mockResolvedValue();
@@ -430,7 +430,13 @@ it('brings a certificate whose key a restored backup holds, and offers no other 
   });
   tokenHooks.offerLost = offer;
   posted.length = 0;
-  await TokenMgmtService.getInstance().restoreToken(token.id, '', SO_PIN, PIN, 'password', false);
+  await TokenMgmtService.getInstance().restoreToken(token.id, {
+    base64: '',
+    sopin: SO_PIN,
+    pin: PIN,
+    pswd: 'password',
+    archive: false,
+  });
   await offer.mock.results[0]!.value;
   const back = registry.getCertByThumbPrintSha256(cert!.thumbprintSha256, token.hash);
   expect([back?.tokenId, noticesOf(BY_HAND)]).toEqual([token.id, [ARRIVED]]);

@@ -78,10 +78,8 @@ async function open(
   type: OperationType,
   { profileId, hksCertId = '' }: OperationParameter,
 ): Promise<OperationReply> {
-  const { windowTitle, name } = OPERATION_TEXTS[type];
   const isOpen = await registry.openDialog({
     type,
-    title: t(windowTitle),
     profileIds: profileId ? [profileId] : [],
     hksCertId,
     onClosed: () => {
@@ -91,7 +89,7 @@ async function open(
       }
     },
   });
-  return isOpen ? DONE : failed(t('error.dialog-open-failed', { dialogType: t(name) }));
+  return isOpen ? DONE : failed(t('error.dialog-open-failed', { dialogType: t(OPERATION_TEXTS[type].name) }));
 }
 
 async function openTerms(profileId = ''): Promise<OperationReply> {

@@ -113,15 +113,16 @@ function find({ id, spkiHash, tokenId }: Parameter<'certificate'>): {
 } {
   const found = (
     certificates: (Certificate | undefined)[],
-    notFound: TextKey,
+    missing: TextKey,
     parameters: Record<string, unknown>,
   ) => {
     const present = certificates.filter((certificate) => certificate !== undefined);
-    const error = present.length > 0 ? '' : t(notFound, parameters);
+    const error = present.length > 0 ? '' : t(missing, parameters);
     return { certificates: present, error };
   };
   if (isGiven(id)) {
-    return found([service().get(text(id), text(tokenId))], 'error.api.cert-not-found-with-id', { id });
+    const certificate = service().get(text(id), text(tokenId));
+    return found([certificate], 'error.api.cert-not-found-with-id', { id });
   }
   if (isGiven(spkiHash)) {
     const certificate = service().getCertBySpkiHash(text(spkiHash));

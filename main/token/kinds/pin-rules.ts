@@ -85,9 +85,8 @@ export function describeRules({ minimumLength, maximumLength, format, option, hi
     .map(({ characters }) => characters)
     .join(' ');
   const rules = [t('error.pin-rules.length', { min: minimumLength, max: maximumLength })];
-  if (kinds) {
-    rules.push(t(option & EACH_KIND ? 'error.pin-rules.each-kind' : 'error.pin-rules.any-kind', { kinds }));
-  }
+  if (kinds && option & EACH_KIND) rules.push(t('error.pin-rules.each-kind', { kinds }));
+  else if (kinds) rules.push(t('error.pin-rules.any-kind', { kinds }));
   if (option & NO_REPETITION) rules.push(t('error.pin-rules.repetition'));
   if (history) rules.push(t('error.pin-rules.history', { number: history }));
   return rules.join(' ');

@@ -122,10 +122,9 @@ async function importAuthorities(work: Import, isInstalled: boolean): Promise<st
   const { token, authorities, options } = work;
   if (options.installToCaStore && Misc.isWin()) {
     if (await token.installCaCertsIntoCaStore(authorities.map(({ pem }) => pem))) return '';
-    const key = isInstalled
-      ? 'error.import-ee-cert-succeeded-ca-cert-failed-os-store'
-      : 'error.import-ca-cert-failed-os-store';
-    return t(key);
+    return isInstalled
+      ? t('error.import-ee-cert-succeeded-ca-cert-failed-os-store')
+      : t('error.import-ca-cert-failed-os-store');
   }
   if (!token.canInstallCaCertsOnToken()) {
     log.warn("importCert():Can't install CA certificates into current token");

@@ -44,10 +44,11 @@ export async function findKeyObject(
   certificate: Certificate,
 ): Promise<TokenObject> {
   const key = await token.findKeyByCert(type, certificate);
-  if (!key && type === 'private') assertLoggedIn(token);
-  if (!key) {
-    throw new Error(t(type === 'private' ? 'error.private-key-not-found' : 'error.public-key-not-found'));
+  if (!key && type === 'private') {
+    assertLoggedIn(token);
+    throw new Error(t('error.private-key-not-found'));
   }
+  if (!key) throw new Error(t('error.public-key-not-found'));
   return (await crypto.keyStorage.getItem(key.id)).key;
 }
 
