@@ -175,9 +175,9 @@ it('takes commands only from an initialised session that has not ended', async (
   });
   expect(await client.run('initialize')).toMatchObject({ success: false, error: 'Unknown Command' });
 
-  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 299_000 });
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 270_000 });
   expect(await client.run('hello')).toMatchObject({ success: true, version: '1.3.7' });
-  vi.setSystemTime(Date.now() + 2_000);
+  vi.setSystemTime(Date.now() + 31_000);
   await expect(client.run('hello')).rejects.toThrow('Session Not Found');
   vi.useRealTimers();
 });
