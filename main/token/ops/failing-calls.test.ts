@@ -5,6 +5,7 @@ import { KeyTypeStr, UserType } from '../../../common/enums';
 import type { Result } from '../../../common/result';
 import { CKR } from '../../../platform/cryptoki/constants';
 import { PIN, SO_PIN, typePins } from '../../../testbed/harness/tokens';
+import { Certificate } from '../../pki/certificate';
 import { toPem } from '../../pki/pem';
 import type { BaseToken } from '../base-token';
 import { certify, makeKeys } from './certificates.fixture';
@@ -114,7 +115,7 @@ const OPERATIONS: Operation[] = [
     },
     run: (token) => {
       const file = Buffer.from(toPem(issued.toString('base64')) + authority).toString('base64');
-      const serial = new X509Certificate(authority).serialNumber.toLowerCase();
+      const { serial } = Certificate.parsePEM(authority);
       return token.importCert({ format: 'X509', datab64: file, importCA: [serial] });
     },
     check: (after, result) =>
