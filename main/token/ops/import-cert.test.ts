@@ -16,6 +16,7 @@ import {
 } from '../../../testbed/harness/tokens';
 import { type CertificateRequest, issue, toDer } from '../../../testbed/world/certificates';
 import { Misc } from '../../core/misc';
+import { Certificate } from '../../pki/certificate';
 import { connectGlckContainers, type GlckItems } from '../../pki/glck-containers';
 import { toPem } from '../../pki/pem';
 import { PKCS12 } from '../../pki/pkcs12';
@@ -326,12 +327,9 @@ describe('A file of certificates', () => {
 
   it("keeps the user's certificate when a CA certificate doesn't fit the token", async () => {
     const ca: KeyFiles = makeKeyFiles('rsa:512', 'Authority', true);
-    const serial = openssl('x509', '-in', ca.certificate, '-noout', '-serial')
-      .toString()
-      .trim()
-      .slice(7)
-      .toLowerCase();
-    const file = toFile(await make(), readFileSync(ca.certificate, 'utf8'));
+    const pem = readFileSync(ca.certificate, 'utf8');
+    const { serial } = Certificate.parsePEM(pem);
+    const file = toFile(await make(), pem);
     const token = await makeSoftwareToken();
     const error = `Failed to import the certificate authority certificate (serial number ${serial}) with error "KeySize 512 is not supported by token, min=1024, max=8192".`;
     expect(await token.importCert({ format: 'X509', datab64: file, importCA: [serial] })).toEqual(
