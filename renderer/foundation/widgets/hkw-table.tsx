@@ -76,6 +76,8 @@ function OpenTable<Row extends object>({
   );
   const lastPage = Math.max(1, Math.ceil(found.length / pageSize));
   const currentPage = Math.min(meta.currentPage, lastPage);
+  // Whose page has gone stays on the one before, also when there are more rows again.
+  if (currentPage !== meta.currentPage) setMeta({ ...meta, currentPage });
   const shown = useMemo(
     () => found.slice((currentPage - 1) * pageSize, currentPage * pageSize),
     [found, currentPage, pageSize],
@@ -89,7 +91,11 @@ function OpenTable<Row extends object>({
       actionsButtonsQuantity={0}
       disableCheckBoxes
       saveDataName={saveDataName}
-      onChange={(next) => setMeta(next.filters === filters ? next : { ...next, currentPage: 1 })}
+      onChange={(next, tableRef) => {
+        setMeta(next.filters === filters ? next : { ...next, currentPage: 1 });
+        // Another page, order or filter is read from its beginning.
+        tableRef.current?.scrollTo({ top: 0 });
+      }}
     />
   );
 }

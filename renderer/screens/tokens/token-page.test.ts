@@ -562,6 +562,39 @@ describe('while its page is open, a token', () => {
     await soon(async () => expect(await isInView()).toBe(true));
   });
 
+  describe('with more certificates than a page of its table holds', () => {
+    const certificates = Array.from({ length: 150 }, (_, at) => ({
+      ...exampleCertificates[0]!,
+      id: `${at}`,
+    }));
+    const expectRows = (count: number) =>
+      soon(async () => expect(await page.$$('.tableRow')).toHaveLength(count));
+    const change = async (count: number) => {
+      window.answers.certificate = { certificates: certificates.slice(0, count) };
+      await window.tell('TokenManager', update);
+    };
+
+    it('shows the next page from its beginning', async () => {
+      window.answers.certificate = { certificates };
+      await open(unlocked);
+      await page.$eval('.kit-table', (table) => table.scrollTo(0, table.scrollHeight));
+      await page.click('.ant-pagination-item-2');
+      await expectRows(50);
+      expect(await page.$eval('.kit-table', ({ scrollTop }) => scrollTop)).toBe(0);
+    });
+
+    it('stays on the first page once the second one has gone', async () => {
+      window.answers.certificate = { certificates: certificates.slice(0, 101) };
+      await open(unlocked);
+      await page.click('.ant-pagination-item-2');
+      await expectRows(1);
+      await change(100);
+      await expectRows(100);
+      await change(102);
+      await window.expectTexts('.kit-table-footer > span', 'Showing 100 of 102');
+    });
+  });
+
   it('that is exchanged for another card stays the one that an open dialog speaks of', async () => {
     await open(card);
     await chooseInRow('Alice on card', 'Delete');
