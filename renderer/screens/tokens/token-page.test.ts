@@ -641,6 +641,19 @@ describe('while its page is open, a token', () => {
       await press('Close', '.hkw-modal-footer');
       await page.waitForSelector('.dashboard');
     });
+
+    it('shows nothing of it while the certificates of the other one load', async () => {
+      const second = { ...other, id: 'ETOKEN-1', tokenInfo: { ...other.tokenInfo, label: 'Second card' } };
+      await open(card, '.table-page', [second]);
+      window.answers.certificate = () => new Promise<object>(() => {});
+      await press('Second card', '.kit-nav-sub');
+      await page.waitForSelector('.app-page .hkw-spinner');
+      await readAnew([other, second], update);
+      await press('Other card', '.kit-nav-sub');
+      await soon(async () => expect(await path()).toBe('/tokens/etoken/ETOKEN-0'));
+      await page.waitForSelector('.app-page .hkw-spinner');
+      expect(await window.textsOf('h1')).toEqual([]);
+    });
   });
 
   it('that changes shows its new certificates behind an open dialog', async () => {

@@ -55,6 +55,8 @@ export default function Certificates({ id }: PageProps) {
     if (!last && chosen.current?.findIn(tokens) !== token) {
       setDialog(undefined);
       setRemoved(undefined);
+      // It may be of a card that has lain in the place of this one.
+      setShown(undefined);
     }
     chosen.current = token;
     const isLatest = beginLoad();
