@@ -261,6 +261,19 @@ describe('login', () => {
     await expectToast('Login tokenUser canceled the login operation.');
     await window.expectTexts('.token-lock', 'Locked');
   });
+
+  it('begins once, however often the keyboard asks for it', async () => {
+    window.answers.login = () => new Promise<object>(() => {});
+    await open(software);
+    for (let time = 0; time < 2; time++) {
+      await page.focus('.quick-actions button');
+      await page.keyboard.press('Enter');
+      await window.expectTexts('.ant-dropdown-menu-item-active', 'Login token');
+      await page.keyboard.press('Enter');
+      await page.waitForSelector('.ant-dropdown-menu', { hidden: true });
+    }
+    expect(window.asked('login')).toHaveLength(1);
+  });
 });
 
 it('offers a new PIN before the login to a token that wants one first', async () => {

@@ -8,6 +8,7 @@ import type { TokenDto } from '../../foundation/records/token-dto';
 import type { RunEntry } from '../../foundation/scripts/post-action-runs';
 import { RunScripts } from '../../foundation/scripts/run-scripts';
 import { useScreenTools } from '../../foundation/use-screen-tools';
+import { useSingleRun } from '../../foundation/use-single-run';
 import { CertDetailsModal, HKWModal, rowAction } from '../../foundation/widgets';
 import { Icon, type RowAction, Tooltip } from '../../kit';
 import { type CertRow, CertTable, getDefaultTokenCertTableColumns } from './cert-table';
@@ -109,6 +110,8 @@ export function BaseTokenHeader({ token }: { token: TokenDto }) {
 function useTokenActions({ token, showDialog }: TokenUXProps): MenuEntry[] {
   const tools = useScreenTools();
   const { t } = tools;
+  // The PIN's window takes a while to come, and a second one would take the keyboard from the first.
+  const login = useSingleRun(() => clickLoginToken(token, tools));
 
   const isInitialized = token.isInitialized();
   const isOpen = !token.loginEnabled() || token.isLoggedIn();
@@ -119,7 +122,7 @@ function useTokenActions({ token, showDialog }: TokenUXProps): MenuEntry[] {
   const hasPolicies = token.policyEnabled() && isInitialized && !token.isOSKS() && !token.isANV();
 
   return [
-    entry(!isOpen, 'token.login.title', () => clickLoginToken(token, tools)),
+    entry(!isOpen, 'token.login.title', login),
     entry(token.loginEnabled() && isOpen, 'token.logout.title', () => clickLogoutToken(token, tools)),
     dialog(isInitialized && isOpen, 'import-cert.title', (frame) => <ImportCertModal {...frame} />),
     dialog(isInitialized && isOpen, 'gen-csr.title', (frame) => <GenCsrModal {...frame} />),
