@@ -100,6 +100,9 @@ export class PostActionManager implements PostScripts {
       return await this.lock.acquire(LOCK, () => this.verifyAndRun(run));
     } catch (error) {
       log.error(`runScript():${script.name}: ${Misc.getErrMsg(error)}`);
+      // The end of the program keeps also what nobody has verified yet.
+      const earlier = this.cache.find({ tokenId, certSpkiHash: certificate.spkiHash, scriptInfo: script });
+      if (earlier) this.cache.drop([earlier]);
       return failure(script, Misc.getErrMsg(error));
     }
   }

@@ -407,6 +407,20 @@ describe('a certificate with failed scripts', () => {
     expect(posted.size).toBe(0);
   });
 
+  it('is offered no script that nobody has signed, also when the program ended before it looked', async () => {
+    const unsigned = await script('', { body: Buffer.from('exit 0').toString('base64') });
+    const ending = new PostActionManager();
+    const ask = vi.spyOn(token, 'getSyncedStatus').mockReturnValueOnce(new Promise(() => {}));
+    void ending.runPostActions(token.id, certificate, [{ actionConfig: unsigned }]);
+    await ending.stop();
+    ask.mockRestore();
+    showRerunNotification();
+    expect(posted.size).toBe(1);
+    expect(await rerun(unsigned)).toEqual({ success: false, error: t('error.postscript.signature-invalid') });
+    expect(errors()).toEqual([]);
+    expect(posted.size).toBe(0);
+  });
+
   it('is forgotten once it has expired', async () => {
     await run(await script('exit 1'));
     showRerunNotification();

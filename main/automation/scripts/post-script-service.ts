@@ -30,10 +30,10 @@ export class PostScriptService extends Service {
         const certificate = CertMgmtService.getInstance().get(certId, tokenId);
         if (!certificate) throw new Error(t('error.postscript.target-cert-not-found'));
         const results = await PostActionManager.getInstance().runPostActions(tokenId, certificate, actions);
+        settleRerunNotification(certificate.spkiHash);
         if (!results.every(({ success }) => success)) {
           return { success: false, error: t('error.postscript.failed-to-execute'), results };
         }
-        settleRerunNotification(certificate.spkiHash);
         return { success: true, error: '', results };
       } catch (error) {
         log.error(`runPostActions():${Misc.getErrMsg(error)}`);
