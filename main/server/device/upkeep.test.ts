@@ -101,6 +101,25 @@ describe('The job that renews device certificates', () => {
       expect(await countKeys()).toBe(keys);
     },
   );
+
+  it('reminds and asks nobody each hour because another web service gives no answer', async () => {
+    world.state.settings.deviceCertDays = 10;
+    await register('mara');
+    world.state.settings.deviceCertDays = 35;
+    await register('tomas');
+    turnClock(11);
+    const path = '/api/v1/device/reissue';
+    const runWith = (override: object) => {
+      world.overrides = [{ path, ...override }];
+      return manager.deviceCertReissue();
+    };
+    expect([await runWith({ isDown: true }), await runWith({ isDown: true })]).toEqual([false, false]);
+    expect(posted.map(({ os }) => os)).toEqual([true, false]);
+    await expect(runWith({ status: 403 })).rejects.toThrow('Failed to reissue cert with error:');
+    const calls = world.calls.length;
+    expect(await runWith({ status: 403 })).toBe(true);
+    expect(world.calls.slice(calls)).toEqual([]);
+  });
 });
 
 describe('Signing out', () => {

@@ -17,6 +17,14 @@ const DEVICE_CERT_REISSUE_WINDOW_DAYS = 30;
 /** The first version of the web service that takes the end of a registration. */
 const INVALIDATION_VERSION = '1.4.0';
 
+/** While one web service gives no answer, the job runs each hour. What concerns another one has had its turn then. */
+const RESTED_MS = 86_400_000;
+/** When the user was asked to sign in again, or the web service has refused, by the registration's id. */
+const settledAt = new Map<string, number>();
+
+const isSettled = ({ id }: DeviceSetting) =>
+  performance.now() < (settledAt.get(id) ?? Number.NEGATIVE_INFINITY) + RESTED_MS;
+
 /**
  * Moves each registration whose certificate ends soon to a new one. False when the web service gave no answer for one
  * of them. Throws when it refused, once the others have had their turn.
@@ -27,13 +35,17 @@ export async function deviceCertReissue(manager: DeviceManager): Promise<boolean
     let isAnswered = true;
     const failures: unknown[] = [];
     for (const setting of (await readSettings()).values()) {
-      if (checkExpiredAndNotify(setting, true) || !setting.valid || !endsSoon(setting)) continue;
+      const isRepeated = isSettled(setting);
+      const isExpired = checkExpiredAndNotify(setting, !isRepeated);
+      if (isExpired && !isRepeated) settledAt.set(setting.id, performance.now());
+      if (isExpired || isRepeated || !setting.valid || !endsSoon(setting)) continue;
       try {
         if (await reissue(setting)) void manager.triggerCacheRefresh();
         else isAnswered = false;
       } catch (error) {
         log.error(`deviceCertReissue():${setting.id}: ${Misc.getErrMsg(error)}`);
         failures.push(error);
+        settledAt.set(setting.id, performance.now());
       }
     }
     if (isAnswered && failures.length > 0) throw failures[0];
