@@ -102,6 +102,15 @@ describe('The job that renews device certificates', () => {
     },
   );
 
+  it('makes no key while the web service can’t be reached', async () => {
+    world.state.settings.deviceCertDays = 29;
+    await register('mara');
+    world.overrides = [{ path: '/api/v1', isDown: true }];
+    const generate = vi.spyOn(token, 'generate').mockClear();
+    expect(await manager.deviceCertReissue()).toBe(false);
+    expect(generate).not.toHaveBeenCalled();
+  });
+
   it('reminds and asks nobody each hour because another web service gives no answer', async () => {
     world.state.settings.deviceCertDays = 10;
     await register('mara');
@@ -117,7 +126,7 @@ describe('The job that renews device certificates', () => {
     expect(posted.map(({ os }) => os)).toEqual([true, false]);
     await expect(runWith({ status: 403 })).rejects.toThrow('Failed to reissue cert with error:');
     const calls = world.calls.length;
-    expect(await runWith({ status: 403 })).toBe(true);
+    expect(await runWith({})).toBe(true);
     expect(world.calls.slice(calls)).toEqual([]);
   });
 });

@@ -60,7 +60,15 @@ function endsSoon({ cert }: DeviceSetting): boolean {
 }
 
 /** False when the web service gave no answer. */
-async function reissue({ id, hostURL, authSetting }: DeviceSetting): Promise<boolean> {
+async function reissue(setting: DeviceSetting): Promise<boolean> {
+  const { id, hostURL, authSetting } = setting;
+  try {
+    await hksHealthCheck(undefined, setting);
+  } catch (error) {
+    // Before a key is made, which would stay behind if the program ended while the web service is waited for.
+    log.warn(`deviceCertReissue():${id} has to wait: ${Misc.getErrMsg(error)}`);
+    return false;
+  }
   const client = await HkwWebClient.fromDeviceId(id);
   if (!client) log.error(`deviceCertReissue():Unable to get the HKW WebClient by id ${id}`);
   let isAnswered = false;
