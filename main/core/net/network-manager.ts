@@ -19,7 +19,6 @@ import { Misc } from '../misc';
 import { once } from '../once';
 import { ERR_KEY_MAP, NET_ERROR_TEXTS, type NetErrorEntry } from './net-errors';
 import { answerProxy } from './proxy-login';
-import { ProxyManager } from './proxy-manager';
 
 const log = Logger.getLogger('NetworkManager');
 
@@ -58,13 +57,6 @@ export interface FetchResponse {
 export class NetworkManager extends Manager {
   static readonly getInstance = once(() => new NetworkManager());
   private readonly lock = new Lock();
-
-  private constructor() {
-    super();
-    ProxyManager.getInstance()
-      .setProxyToSession(defaultSession)
-      .catch((error) => log.error(`constructor():Failed to set the proxy: ${Misc.getErrMsg(error)}`));
-  }
 
   /** Any status is an answer. A failed connection throws `NetConnException`, both errors with a text for the user. */
   fetch(request: FetchRequest): Promise<FetchResponse> {

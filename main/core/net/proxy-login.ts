@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import type { ProxyAuthInfo } from '../../../common/configuration';
 import { type Credentials, defaultSession, type LoginRequest, NetError } from '../../../platform/network';
 import { getProxySettings } from '../config/config-manager';
@@ -57,11 +58,13 @@ export function missingLogin(proxy: ProxyAddress): NetError['code'] {
   return defaultSession.isAnnounced(proxy) ? 'ERR_PROXY_AUTH_REQUESTED' : 'ERR_TUNNEL_CONNECTION_FAILED';
 }
 
-/** The error of a proxy that has refused name and password. */
-export function noteRefusal(proxy: ProxyAddress): NetError['code'] {
+/** The error of a proxy that has refused name and password: those of the settings, unless `refused` holds them. */
+export function noteRefusal(proxy: ProxyAddress, refused = configuredLogin()): NetError['code'] {
   log.error('fetch():login event: Proxy authentication failed');
+  // The user may have stored the right ones while the request was under way.
+  const isStored = isDeepStrictEqual(refused, configuredLogin());
   // Requests that went out side by side are refused one after the other.
-  if (!isResting(proxy)) rests.set(keyOf(proxy), nextRest(rests.get(keyOf(proxy))));
+  if (isStored && !isResting(proxy)) rests.set(keyOf(proxy), nextRest(rests.get(keyOf(proxy))));
   return 'ERR_PROXY_CONNECTION_FAILED';
 }
 

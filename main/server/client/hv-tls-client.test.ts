@@ -3,8 +3,10 @@ import { existsSync, readFileSync, statSync } from 'node:fs';
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { defaultSession } from '../../../platform/network';
 import { goOn } from '../../core/caller';
+import { ConfigManager } from '../../core/config/config-manager';
 import { libraryFolder } from '../../core/library-paths';
 import { IpCache } from '../../core/net/ip-cache';
+import { ProxyManager } from '../../core/net/proxy-manager';
 import { type CmdResponse, ShellExec } from '../../core/shell-exec';
 import { watchLog } from '../../token/log.fixture';
 import { HvTlsClient, type TlsClientOptions } from './hv-tls-client';
@@ -20,6 +22,31 @@ const respond = (status: unknown, body?: string): CmdResponse => ({
   success: true,
   error: '',
   stdout: JSON.stringify({ status, body: body && Buffer.from(body).toString('base64') }),
+});
+
+// Comes first: nothing else may have set up the network yet.
+it('gives a proxy no refused password again, but a new one, also when the old one is refused later', async () => {
+  const proxies = ProxyManager.getInstance();
+  const store = async (password: string) => {
+    const customProxy = { type: 'http', server: 'proxy', port: '80', pacFileURL: '' } as const;
+    const authInfo = { type: 'basic', userName: 'ann', password } as const;
+    ConfigManager.getInstance().update({
+      setting: { proxySettings: { type: 'custom', authInfo, customProxy, source: 'config' } },
+    });
+    await proxies.setProxyToSession(defaultSession);
+    return proxies.resolveSessionProxy('https://localhost/');
+  };
+  const refuse = async (proxy: TlsClientOptions['proxy']) => {
+    const error = 'The proxy has refused: 407 (net::ERR_INVALID_AUTH_CREDENTIALS)';
+    runCmd.mockResolvedValueOnce({ success: false, error, stdout: '' });
+    await new HvTlsClient({ host: 'localhost', proxy }).get('/p', headers).catch(() => {});
+    return proxies.resolveSessionProxy('https://localhost/');
+  };
+  const old = await store('old');
+  expect(await refuse(old)).not.toHaveProperty('authInfo');
+  const latest = await store('new');
+  expect(latest).toMatchObject({ authInfo: { password: 'new' } });
+  expect(await refuse(old)).toEqual(latest);
 });
 
 it('hands everything to the program as it is, and the body in a file that only the user reads', async () => {

@@ -54,7 +54,7 @@ function describeFailure(error: string, { host, proxy }: TlsClientCall): string 
   if (proxy) {
     const address = { host: proxy.server, port: Number(proxy.port) };
     if (name === 'ERR_PROXY_AUTH_REQUESTED') name = missingLogin(address);
-    if (name === 'ERR_INVALID_AUTH_CREDENTIALS') name = noteRefusal(address);
+    if (name === 'ERR_INVALID_AUTH_CREDENTIALS') name = noteRefusal(address, proxy.authInfo);
   }
   return name ? describeNetError(name, host) : error;
 }
