@@ -264,12 +264,12 @@ describe('through a proxy that demands a log-in', () => {
       }
     };
     await checkUntil(200);
-    expect(refusedAt.splice(0)).toEqual([0, 10, 30, 70, 130, 190]);
+    expect(refusedAt.splice(0)).toEqual([0, 30, 90, 150]);
 
     // The password is taken for a day. A later refusal is a new trouble.
     vi.advanceTimersByTime(86_400_000);
-    await checkUntil(10);
-    expect(refusedAt).toEqual([0, 10]);
+    await checkUntil(30);
+    expect(refusedAt).toEqual([0, 30]);
   });
 
   it('logs in at a second one, to which the answer leads', async () => {

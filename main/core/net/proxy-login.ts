@@ -15,10 +15,10 @@ interface Rest {
 }
 
 /**
- * Companies lock the account of somebody who comes with a wrong password again and again, and the checks come back every
- * few minutes. So each rest is twice as long as the one before.
+ * Many companies lock the account of somebody who comes with a wrong password five times within half an hour. The checks
+ * come back every few minutes, and two requests go out side by side, so each rest is at least that long.
  */
-const FIRST_REST_MS = 600_000;
+const FIRST_REST_MS = 1_800_000;
 const LONGEST_REST_MS = 3_600_000;
 
 const rests = new Map<string, Rest>();
