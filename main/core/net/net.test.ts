@@ -328,7 +328,10 @@ describe('where the network announces a script', () => {
     await useProxy({}, undefined, 'system');
     announced.login = undefined;
     expect((await network.fetch({ url })).status).toBe(502);
-    expect((await proxies.resolveSessionProxy(url)).port).toBe(String(announced.port));
+    for (let call = 0; call < 2; call++)
+      expect((await proxies.resolveSessionProxy(url)).port).toBe(String(announced.port));
+    // Each answer of a proxy takes as long as its host is far away.
+    expect(announced.requests).toEqual([`GET ${url}`, 'CONNECT shop.example:80']);
     expect(own.requests).toEqual([]);
   });
 

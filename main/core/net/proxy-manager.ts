@@ -22,6 +22,8 @@ const PROBE_TIMEOUT_MS = 5000;
 /** A proxy that says nothing is waited for less for a while: elsewhere than in its network, every call meets it. */
 const SILENT_PROBE_TIMEOUT_MS = 1000;
 const SILENT_PROXY_MS = 300_000;
+/** A proxy that leads to a host isn't asked again before each call: that takes as long as the host is far away. */
+const OPEN_PROXY_MS = 60_000;
 
 export interface ResolvedProxy {
   type: 'DIRECT' | 'HTTP' | 'HTTPS';
@@ -36,6 +38,7 @@ export class ProxyManager extends Manager {
   static readonly getInstance = once(() => new ProxyManager());
   private readonly lock = new Lock();
   private readonly silentUntil = new Map<string, number>();
+  private readonly openUntil = new Map<string, number>();
 
   private constructor() {
     super();
@@ -96,11 +99,19 @@ export class ProxyManager extends Manager {
     let closed: ProxyServer | undefined;
     for (const proxy of proxies) {
       if (!(await this.isProxyReachable(proxy.host, String(proxy.port)))) continue;
-      if (!(await defaultSession.isClosed(proxy, url))) return proxy;
+      if (!(await this.isClosed(proxy, url))) return proxy;
       closed ??= proxy;
     }
     // With no other way left, its refusal tells the user what to do.
     return routes.includes('direct') ? undefined : closed;
+  }
+
+  private async isClosed(proxy: ProxyServer, url: string): Promise<boolean> {
+    const key = `${proxy.host}:${proxy.port} ${new URL(url).host}`;
+    if (Date.now() < (this.openUntil.get(key) ?? 0)) return false;
+    const isClosed = await defaultSession.isClosed(proxy, url);
+    if (!isClosed) this.openUntil.set(key, Date.now() + OPEN_PROXY_MS);
+    return isClosed;
   }
 
   isProxyReachable(server: string, port: string): Promise<boolean> {
