@@ -172,6 +172,13 @@ describe('the files', () => {
     });
   });
 
+  it('name the usual log file where somebody has written null for its place', () => {
+    const { logger } = open().getConfig();
+    const dailyRotate = { ...logger.dailyRotate, dirname: null, filename: null, datePattern: null };
+    write('config', JSON.stringify({ ...stored(), logger: { ...logger, dailyRotate } }));
+    expect(open().getConfig().logger).toEqual(logger);
+  });
+
   it('serve although sections are missing in them, and store a change', () => {
     const { keystores, jobs } = open().getConfig();
     const { keystores: _, services: _services, ...content } = stored();

@@ -43,6 +43,12 @@ export function addSections(config: Configuration): void {
   config.logger ??= {} as Configuration['logger'];
   config.logger.format ??= {} as Configuration['logger']['format'];
   config.logger.format.level ??= 'info';
+  if (isRecord(config.logger.dailyRotate)) {
+    const { dirname, filename, datePattern } = newConfiguration().logger.dailyRotate;
+    config.logger.dailyRotate.dirname ??= dirname;
+    config.logger.dailyRotate.filename ??= filename;
+    config.logger.dailyRotate.datePattern ??= datePattern;
+  }
   config.services ??= [];
   if (Array.isArray(config.services)) for (const service of config.services) service.setting ??= {};
   config.keystores ??= structuredClone(newConfiguration().keystores);
