@@ -67,9 +67,10 @@ export function performStep(
     case type:
       return run(registry, type, parameter);
     case 'openTnc':
-      if (type === 'enroll') return openTerms(profileId);
+      return type === 'enroll' ? openTerms(profileId) : failed('Unknown Operation');
+    default:
+      return failed('Unknown Operation');
   }
-  return failed('Unknown Operation');
 }
 
 async function open(
