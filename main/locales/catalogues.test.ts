@@ -9,6 +9,12 @@ const catalogues = import.meta.glob<Catalogue>(
   { eager: true, import: 'default' },
 );
 
+/** What the windows are written in. The component kit has its own texts, with a spare text at each key. */
+const windowSources = import.meta.glob<string>(
+  ['../../renderer/**/*.{ts,tsx}', '!../../renderer/kit/**', '!**/*.test.ts'],
+  { eager: true, query: '?raw', import: 'default' },
+);
+
 const LANGUAGES = LANG_MAP.map(({ code }) => code);
 /** The component kit follows the browser's language, so it speaks more than the program. */
 const KIT_LANGUAGES = [...LANGUAGES, 'ko', 'pt', 'ru', 'zh-CN', 'zh-TW'];
@@ -95,6 +101,20 @@ it('lists no text as English only that English lacks', () => {
   const english = Object.entries(catalogues).filter(([path]) => /\/en[/.]/.test(path));
   const keys = english.flatMap(([, catalogue]) => textsOf(catalogue).map(([key]) => key));
   expect(ENGLISH_ONLY.filter((entry) => !keys.some((key) => matches(entry, key)))).toEqual([]);
+});
+
+it('has each text that a window names', () => {
+  const english = ['common', 'cert'].flatMap((name) =>
+    textsOf(catalogues[`../../renderer/locales/en/${name}.json`]!),
+  );
+  // The library adds the end by itself, for one thing or several.
+  const known = new Set(english.map(([key]) => key.replace(/_(one|other)$/, '')));
+  const groups = new Set([...known].map((key) => key.split('.', 1)[0]));
+  const named = Object.values(windowSources).flatMap(
+    (source) => source.match(/(?<=['"])[\w-]+(\.[\w-]+)+(?=['"])/g) ?? [],
+  );
+  expect(named).not.toEqual([]);
+  expect(named.filter((key) => groups.has(key.split('.', 1)[0]) && !known.has(key))).toEqual([]);
 });
 
 describe.each(translations)('the texts of $path', ({ path, language, english }) => {
