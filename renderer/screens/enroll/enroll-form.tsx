@@ -61,8 +61,9 @@ export function EnrollForm({ type, profiles, allowedTokens, hksCert }: EnrollFor
     [type, profile, userInfos, t],
   );
   const errors = isSubmitted ? findFormErrors(fields, typed) : new Map<string, string>();
+  const isSent = sent?.typed === typed && sent.tokenId === token?.id;
   const isReady =
-    !(sent?.typed === typed && sent.tokenId === token?.id) &&
+    !isSent &&
     isCompatible &&
     terms.isAccepted &&
     token !== undefined &&
@@ -175,7 +176,7 @@ export function EnrollForm({ type, profiles, allowedTokens, hksCert }: EnrollFor
           buttons={
             <>
               <Button type="button" buttonType="secondary" id="close-btn" onClick={() => window.close()}>
-                {t('button.cancel')}
+                {t(isSent ? 'button.close' : 'button.cancel')}
               </Button>
               <Button type="submit" disabled={!isReady}>
                 {t('button.submit')}

@@ -119,8 +119,11 @@ it('sends a request that somebody must approve once, and another one after a cha
   await page.focus('[id="subjDn-input-email-address"]');
   await page.keyboard.press('Enter');
   expect(window.asked('enroll')).toHaveLength(1);
+  // Nobody should think that he could take it back here.
+  await window.expectTexts('#close-btn', 'Close');
   await fill('subjDn-input-email-address', 'sales@example.com');
   await waitUntilReady(true);
+  await window.expectTexts('#close-btn', 'Cancel');
 });
 
 it('says of a renewal too that somebody must approve it', async () => {
