@@ -163,6 +163,27 @@ describe('the action of a notice', () => {
     await expectToast(...toasts);
     expect(window.asked('action')).toMatchObject([{ parameter: { id: 'a' } }]);
   });
+
+  it('brings the user back to it while it runs, and tells nothing of a failure', async () => {
+    notices = [action('a', 'EnrollCertAction')];
+    let finish = () => {};
+    const first = new Promise<object>((resolve) => {
+      finish = () => resolve({});
+    });
+    window.answers.action = () =>
+      window.asked('action').length > 1
+        ? { success: false, error: 'An earlier request is still in progress.' }
+        : first;
+    await open();
+    for (const count of [1, 2]) {
+      await openPanel();
+      await page.click('.notices ::-p-text(Do a)');
+      await soon(() => expect(window.asked('action')).toHaveLength(count));
+    }
+    await expectToast('Running action "Do a"');
+    finish();
+    await expectToast('"Do a" completed.');
+  });
 });
 
 describe('scripts that the main process wants to be run', () => {

@@ -1,4 +1,4 @@
-import { useContext, useState } from 'react';
+import { useContext, useRef, useState } from 'react';
 import { IPCMessage } from '../../../common/ipc-message';
 import type { Action, Notice } from '../../../common/notice';
 import type { WindowMessages } from '../../../common/window-message';
@@ -24,6 +24,8 @@ export function useNotices(): NoticesState {
   const { ipcInvoke } = useContext(IPCContext);
   const { client, t, pushToast } = useScreenTools();
   const [notices, setNotices] = useState<Notice[]>();
+  /** Ids of those whose actions have begun here. */
+  const running = useRef(new Set<string>());
 
   const fail = (key: string, error: unknown, values?: object) => {
     const text = error instanceof IPCException ? error.what : Misc.getErrMsg(error);
@@ -68,6 +70,12 @@ export function useNotices(): NoticesState {
         if (!SILENT_ACTIONS.includes(actionName)) pushToast({ type, message, isPassing });
       };
       tell('Info', t('notice.action-running', { actionTitle }), true);
+      if (running.current.has(id)) {
+        // It only brings the user back to where he is at work: how that ends is told once.
+        await client.action(id).catch(() => undefined);
+        return;
+      }
+      running.current.add(id);
       try {
         const { isWaiting } = await client.action(id);
         if (isWaiting) return tell('Info', t('enroll.waits-for-approval'));
@@ -79,6 +87,8 @@ export function useNotices(): NoticesState {
         );
       } catch (error) {
         fail('notice.error.action-failed', error, { actionTitle });
+      } finally {
+        running.current.delete(id);
       }
     },
   };
