@@ -145,16 +145,28 @@ it('keeps the form after a failure without a word', async () => {
   await waitUntilReady(true);
 });
 
+const cardNamed = (label: string, id: string) => ({
+  ...card!,
+  id,
+  tokenInfo: { ...card!.tokenInfo, label, serialNumber: `serial of ${label}` },
+});
+async function plug(...labels: string[]): Promise<void> {
+  window.answers.token = { tokens: labels.map((label, slot) => cardNamed(label, `ETOKEN-${slot}`)) };
+  await window.tell('TokenManager', { type: 'Token', event: 'Update', tokens: [] });
+}
+
+it('leaves the choice to the user also when one of several cards is left', async () => {
+  window.answers.token = { tokens: [cardNamed('Red', 'ETOKEN-0'), cardNamed('Blue', 'ETOKEN-1')] };
+  await open('Hardware token');
+  await (await page.$$('.dropdown-select button'))[1]!.click();
+  const choices = () => window.textsOf('.dropdown-select-list li');
+  await soon(async () => expect(await choices()).toEqual(['Red', 'Blue']));
+  await plug('Blue');
+  await soon(async () => expect(await choices()).toEqual(['Blue']));
+  expect([await chosenToken(), await isReady()]).toEqual(['Select token', false]);
+});
+
 it('keeps to the chosen card: with it pulled out there is no choice, until it or another one is chosen', async () => {
-  const cardNamed = (label: string, id: string) => ({
-    ...card!,
-    id,
-    tokenInfo: { ...card!.tokenInfo, label, serialNumber: `serial of ${label}` },
-  });
-  const plug = async (...labels: string[]) => {
-    window.answers.token = { tokens: labels.map((label, slot) => cardNamed(label, `ETOKEN-${slot}`)) };
-    await window.tell('TokenManager', { type: 'Token', event: 'Update', tokens: [] });
-  };
   const expectChoice = (label: string) => soon(async () => expect(await chosenToken()).toBe(label));
   window.answers.token = { tokens: [cardNamed('Red', 'ETOKEN-0'), cardNamed('Blue', 'ETOKEN-1')] };
   await open('Hardware token');

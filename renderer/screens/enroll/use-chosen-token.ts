@@ -8,9 +8,11 @@ import type { TokenDto } from '../../foundation/records/token-dto';
 export function useChosenToken(
   allowed: readonly TokenDto[],
 ): [token: TokenDto | undefined, choose: (tokenId: string) => void] {
-  const [chosen, setChosen] = useState<TokenDto>();
-  if (!chosen && allowed.length === 1) setChosen(allowed[0]);
+  /** "undecided" when there were several from the start, also once one alone is left. */
+  const [chosen, setChosen] = useState<TokenDto | 'undecided'>();
+  const [first, ...others] = allowed;
+  if (!chosen && first) setChosen(others.length === 0 ? first : 'undecided');
   // Anew each time: a login changes the tokens, but not the choice.
-  const token = chosen?.findIn(allowed);
-  return [token, (tokenId) => setChosen(allowed.find(({ id }) => id === tokenId))];
+  const token = chosen === 'undecided' ? undefined : chosen?.findIn(allowed);
+  return [token, (tokenId) => setChosen(allowed.find(({ id }) => id === tokenId) ?? 'undecided')];
 }
