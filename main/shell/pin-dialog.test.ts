@@ -3,7 +3,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { UserType } from '../../common/enums';
 import { runCall } from '../../platform/cryptoki/running-calls';
 import { useDesktop } from '../../platform/desktop';
-import { RecordingDesktop, type RecordingWindow } from '../../platform/desktop/fixture/recording';
+import { RecordingDesktop, RecordingWindow } from '../../platform/desktop/fixture/recording';
 import { type CardReader, makeReader } from '../../testbed/harness/card-reader';
 import { configure, keyStore } from '../../testbed/harness/key-stores';
 import { PIN, SO_PIN } from '../../testbed/harness/tokens';
@@ -117,7 +117,7 @@ describe('The PIN window of a page that has gone', () => {
     // The page was only loaded anew.
     const login = ask({ kind: 'client' });
     await vi.waitFor(() => expect(desktop.windows[1]?.isFocused).toBe(true));
-    vi.advanceTimersByTime(1000);
+    vi.advanceTimersByTime(200);
     expect(desktop.openWindows).toEqual([desktop.windows[1]]);
     type(desktop.windows[1]!, PIN);
     expect(await login).toEqual({ success: true, error: '' });
@@ -126,8 +126,32 @@ describe('The PIN window of a page that has gone', () => {
   it.each<{ name: string; happen(window: RecordingWindow): void }>([
     { name: 'when the user closes it', happen: (window) => type(window, '') },
     { name: 'after a minute', happen: () => vi.advanceTimersByTime(62_000) },
+    {
+      name: 'once the user has gone on in another program, but not below a dialog that the page can close',
+      happen(window) {
+        const question = desktop.openWindow({ title: '', width: 1, height: 1, dialog: true });
+        question.focus();
+        window.isFocused = false;
+        vi.advanceTimersByTime(10_000);
+        expect(window.isDestroyed).toBe(false);
+        question.close();
+        vi.advanceTimersByTime(1000);
+        expect(window.isDestroyed).toBe(false);
+        vi.advanceTimersByTime(2000);
+      },
+    },
   ])('goes $name', async ({ happen }) => {
     happen(await leave());
+    expect(desktop.openWindows).toEqual([]);
+  });
+
+  it('never comes when it has not been in sight yet', async () => {
+    const page = new AbortController();
+    const login = ask({ kind: 'client', gone: page.signal });
+    vi.spyOn(RecordingWindow.prototype, 'load').mockReturnValueOnce(new Promise(() => {}));
+    await nextWindow();
+    page.abort();
+    expect(await login).toEqual(CANCELED);
     expect(desktop.openWindows).toEqual([]);
   });
 });

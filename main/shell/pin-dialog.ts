@@ -35,8 +35,12 @@ const HEIGHT_WITH_INFO = 430;
 /** The window holds up all other work on its token. */
 const LONGEST_SILENCE_MS = 600_000;
 const LOOK_MS = 1000;
-/** How long the window stays when its page has gone. */
+/** How long the window stays at most when its page has gone. */
 const STAY_MS = 60_000;
+/** By then the keyboard is back, where a page has only closed another window of ours. */
+const UNUSED_MS = 2000;
+/** Who knows his PIN has entered it a second after the next window has come. */
+const LEFT_LOOK_MS = 200;
 /** Within a minute: people load a page anew while it asks. */
 const FREE_RELOADS = 4;
 
@@ -140,8 +144,11 @@ export class PINDialog {
       window.on('closed', resolve);
       caller.gone?.addEventListener('abort', () => resolve());
     });
-    const isShown = this.load(window).then(() => {
-      if (!window.isDestroyed) window.focus();
+    let isShown = false;
+    void this.load(window).then(() => {
+      if (window.isDestroyed) return;
+      isShown = true;
+      window.focus();
     });
     await isOver;
     stopWatching();
@@ -153,7 +160,8 @@ export class PINDialog {
     if (this.loginSuccess) return false;
     if (!window.isDestroyed) {
       PINDialog.rests.countVain(caller, 'page gone', FREE_RELOADS);
-      void isShown.then(() => this.leave(window));
+      if (isShown) this.leave(window);
+      else window.close();
       return true;
     }
     const { silence } = this;
@@ -187,18 +195,20 @@ export class PINDialog {
   }
 
   /**
-   * The window of a page that has gone stays for a while, without its field. A page that gets the keyboard back while the
-   * user types gets the rest of his PIN, and may have gone for just that.
+   * The window of a page that has gone stays without its field until the user has gone on. A page that gets the keyboard
+   * back while he types gets the rest of his PIN, and may have gone for just that.
    */
   private leave(window: DesktopWindow): void {
-    if (window.isDestroyed) return;
     const leftMs = performance.now();
+    let usedMs = leftMs;
     PINDialog.leftWindows.add(window);
     const look = setInterval(() => {
+      const nowMs = performance.now();
+      if (desktop().isDialogFocused) usedMs = nowMs;
       const others = [...PINDialog.windows, ...PINDialog.leftWindows].filter((each) => each !== window);
       const hasSuccessor = others.some(({ isFocused }) => isFocused);
-      if (hasSuccessor || performance.now() - leftMs > STAY_MS) window.close();
-    }, LOOK_MS);
+      if (hasSuccessor || nowMs - usedMs > UNUSED_MS || nowMs - leftMs > STAY_MS) window.close();
+    }, LEFT_LOOK_MS);
     window.on('closed', () => {
       PINDialog.leftWindows.delete(window);
       clearInterval(look);

@@ -145,6 +145,10 @@ export class SystemDesktop extends Emitter<ApplicationEvents> implements Desktop
     return window;
   }
 
+  get isDialogFocused(): boolean {
+    return [...this.windows].some(({ options, isFocused }) => options.dialog && isFocused);
+  }
+
   listen(channel: SendChannel | 'netstat', listener: MessageListener): () => void {
     return this.messaging.listen(channel, listener);
   }

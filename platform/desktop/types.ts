@@ -30,6 +30,8 @@ export interface Desktop extends EventSource<ApplicationEvents> {
 
   /** The window appears with its first `load`. */
   openWindow(options: WindowOptions): DesktopWindow;
+  /** The user's keys go to one of the program's dialogs. */
+  readonly isDialogFocused: boolean;
   /** One-way messages of all windows on a channel. Returns the function that removes the listener. */
   listen(channel: SendChannel | 'netstat', listener: MessageListener): () => void;
   /** The one handler of a channel's invocations. What it throws fails the invocation with the error's message. */
