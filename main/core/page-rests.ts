@@ -35,6 +35,13 @@ export class PageRests {
     const inVain = own.filter((each) => each.counts).length + Number(counts);
     if (inVain >= MOST_IN_VAIN) this.rests.set(host, atMs + MINUTE_MS);
   }
+
+  /** The user has used a window of this page: he wants them. */
+  forget({ origin }: Caller): void {
+    if (origin === undefined) return;
+    const host = hostOf(origin);
+    this.windows = this.windows.filter((each) => each.host !== host);
+  }
 }
 
 /** A page can open frames from each port of its host. Some have no host. */

@@ -192,6 +192,17 @@ describe('A page that opens PIN windows in vain', () => {
     await refuse(page);
   });
 
+  it('begins anew once the user has logged in for it', async () => {
+    const page: Caller = { kind: 'client', origin: 'https://signing.example' };
+    for (let documents = 1; documents <= 3; documents++) {
+      await refuse(page);
+      const login = ask(page);
+      type(await nextWindow(), PIN);
+      expect(await login).toEqual({ success: true, error: '' });
+      await manager.logout('ETOKEN-0', UserType.USER);
+    }
+  });
+
   it('may be loaded anew four times in a minute', async () => {
     const origin = 'https://reloaded.example';
     for (let times = 1; times <= 4; times++) await reload(origin);

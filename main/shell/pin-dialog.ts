@@ -157,7 +157,10 @@ export class PINDialog {
     // The user may have closed it while the right PIN was on its way.
     await this.checking;
     if (this.failure) throw this.failure;
-    if (this.loginSuccess) return false;
+    if (this.loginSuccess) {
+      PINDialog.rests.forget(caller);
+      return false;
+    }
     if (!window.isDestroyed) {
       PINDialog.rests.countVain(caller, 'page gone', FREE_RELOADS);
       if (isShown) this.leave(window);
