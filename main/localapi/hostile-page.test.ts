@@ -432,14 +432,14 @@ it.each([
   profile.policy = policy;
 });
 
-it('changes and closes no window for certificates in which the user types, and brings up no third one in a minute', async () => {
+it('changes no window for certificates that the user has opened, closes none in which he types, and brings up six in a minute', async () => {
   const registry = CertManager.getInstance();
   const { id: profileId } = world.state.profiles.find(({ name }) => name === 'Documents')!;
   const run = async (operation: string, command = 'resume') => {
     const { error } = await byPage(command, { operation, profileId, hksCertId: 'c', nvp: '[]' });
     return error;
   };
-  const IN_USE = 'The user is working in this window.';
+  const IN_USE = 'A window for a certificate is still in use. Close it and try again.';
   const TOO_OFTEN = expect.stringContaining('too often');
   origin = STRANGER;
   await byUser('enroll', { operation: 'open', profileId, nvp: '[]' });
@@ -448,18 +448,18 @@ it('changes and closes no window for certificates in which the user types, and b
   expect([await run('close'), await run('open'), own.loads.length]).toEqual([IN_USE, IN_USE, 1]);
   own.close();
 
+  expect([await run('open'), await run('close')]).toEqual(['', IN_USE]);
+  // He has loaded the page anew, and works there.
   expect(await run('open')).toBe('');
-  expect([await run('close'), await run('open')]).toEqual([IN_USE, IN_USE]);
-  // He has gone back to the page.
   (registry.dialog as RecordingWindow).isFocused = false;
   expect([await run('close'), registry.dialog]).toEqual(['', undefined]);
-  expect(await run('openTnc', 'enroll')).toBe('');
+  for (let times = 3; times <= 6; times++) expect(await run('openTnc', 'enroll')).toBe('');
   expect([await run('open'), await run('openTnc', 'enroll')]).toEqual([TOO_OFTEN, TOO_OFTEN]);
   vi.advanceTimersByTime(MINUTE_MS);
   expect(await run('open')).toBe('');
 
   origin = world.address;
-  for (let times = 1; times <= 3; times++) expect([await run('open'), await run('close')]).toEqual(['', '']);
+  for (let times = 1; times <= 7; times++) expect([await run('open'), await run('close')]).toEqual(['', '']);
 });
 
 it('runs a profile’s script unasked only as the profile wants it, for a certificate of the web service', async () => {

@@ -4,6 +4,9 @@ import type { Caller } from '../../core/caller';
 import { PageRests } from '../../core/page-rests';
 import { t } from '../../locales';
 
+/** Within a minute: people enroll for several certificates in a row, and press F5. */
+const FREE_WINDOWS = 4;
+
 const rests = new PageRests();
 
 /**
@@ -13,15 +16,11 @@ const rests = new PageRests();
 export function assertUndisturbed(caller: Caller, parameter: unknown): void {
   const operation = isRecord(parameter) ? parameter.operation : undefined;
   if (operation !== 'open' && operation !== 'openTnc' && operation !== 'close') return;
-  if (operation !== 'openTnc' && isInUse(caller)) throw new Error(t('error.window-in-use'));
+  const { dialog, dialogOpener } = CertManager.getInstance();
+  const isOwn = dialogOpener?.kind === 'client' && dialogOpener.origin === caller.origin;
+  const isTypedIn = operation === 'close' && dialog?.isFocused;
+  if (dialog && (!isOwn || isTypedIn)) throw new Error(t('error.window-in-use'));
   if (operation === 'close') return;
   if (rests.isResting(caller)) throw new Error(t('error.asked-too-often'));
-  rests.countVain(caller, 'unasked');
-}
-
-/** The user types there, or has opened it himself. */
-function isInUse({ origin }: Caller): boolean {
-  const { dialog, dialogOpener } = CertManager.getInstance();
-  if (!dialog) return false;
-  return dialog.isFocused || dialogOpener?.kind !== 'client' || dialogOpener.origin !== origin;
+  rests.countVain(caller, 'unasked', FREE_WINDOWS);
 }
