@@ -39,6 +39,8 @@ export class OperationWindow {
       type,
       profileIds: profileIds.join(','),
       ...(hksCertId && { hksCertId }),
+      // A page that may not replace every key.
+      ...(this.opener.replaceable !== undefined && { opener: 'page' }),
     };
     void window.load(query);
     if (showDevTools) window.openDevTools();

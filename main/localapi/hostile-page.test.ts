@@ -441,14 +441,18 @@ it('changes no window for certificates that the user has opened, closes none in 
   };
   const IN_USE = 'A window for a certificate is still in use. Close it and try again.';
   const TOO_OFTEN = expect.stringContaining('too often');
+  const opener = () => (registry.dialog as RecordingWindow).loads.at(-1)!.opener;
   origin = STRANGER;
   await byUser('enroll', { operation: 'open', profileId, nvp: '[]' });
+  expect(opener()).toBeUndefined();
   const own = registry.dialog as RecordingWindow;
   own.isFocused = false;
   expect([await run('close'), await run('open'), own.loads.length]).toEqual([IN_USE, IN_USE, 1]);
   own.close();
 
   expect([await run('open'), await run('close')]).toEqual(['', IN_USE]);
+  // No card that comes later is chosen there by itself.
+  expect(opener()).toBe('page');
   // He has loaded the page anew, and works there.
   expect(await run('open')).toBe('');
   (registry.dialog as RecordingWindow).isFocused = false;

@@ -31,6 +31,8 @@ export interface EnrollFormProps {
   allowedTokens: TokenDto[];
   /** What the web service knows of the certificate to renew, recover or resume. */
   hksCert?: HksCert;
+  /** Of a web service that isn't the user's own. */
+  isOpenedByPage: boolean;
 }
 
 const SCRIPTS_FAILED: Record<Exclude<OperationType, 'recover'>, string> = {
@@ -40,14 +42,14 @@ const SCRIPTS_FAILED: Record<Exclude<OperationType, 'recover'>, string> = {
 };
 
 /** Asks for what the first profile wants to know, and has the main process do the operation. */
-export function EnrollForm({ type, profiles, allowedTokens, hksCert }: EnrollFormProps) {
+export function EnrollForm({ type, profiles, allowedTokens, hksCert, isOpenedByPage }: EnrollFormProps) {
   const { client, t, pushToast } = useScreenTools();
   const { userInfos } = useContext(AppContext);
   const { ipcInvoke } = useContext(IPCContext);
   const profile = profiles[0]!;
   const terms = useTerms(profile);
   const isCompatible = useVersionCheck(profile);
-  const [token, chooseToken] = useChosenToken(allowedTokens);
+  const [token, chooseToken] = useChosenToken(allowedTokens, isOpenedByPage);
   const [typed, setTyped] = useState<ReadonlyMap<string, string>>(new Map());
   const [isSubmitted, setSubmitted] = useState(false);
   const [busyWith, setBusyWith] = useState<'operation' | 'sid'>();

@@ -166,6 +166,25 @@ it('leaves the choice to the user also when one of several cards is left', async
   expect([await chosenToken(), await isReady()]).toEqual(['Select token', false]);
 });
 
+it.each([
+  { name: 'is chosen', more: '', choice: 'Blue', isOpen: false },
+  {
+    name: 'can be chosen where a page has opened the window',
+    more: '&opener=page',
+    choice: 'Select token',
+    isOpen: true,
+  },
+])('the only card $name when it comes later', async ({ more, choice, isOpen }) => {
+  const others = exampleTokens.filter(({ removable }) => !removable);
+  window.answers.token = { tokens: others };
+  await open('Hardware token', more);
+  await soon(async () => expect(await chosenToken()).toBe('Select token'));
+  window.answers.token = { tokens: [...others, cardNamed('Blue', 'ETOKEN-0')] };
+  await window.tell('TokenManager', { type: 'Token', event: 'Update', tokens: [] });
+  const canChoose = () => page.$$eval('.dropdown-select button', ([, button]) => button!.matches(':enabled'));
+  await soon(async () => expect([await chosenToken(), await canChoose()]).toEqual([choice, isOpen]));
+});
+
 it('keeps to the chosen card: with it pulled out there is no choice, until it or another one is chosen', async () => {
   const expectChoice = (label: string) => soon(async () => expect(await chosenToken()).toBe(label));
   window.answers.token = { tokens: [cardNamed('Red', 'ETOKEN-0'), cardNamed('Blue', 'ETOKEN-1')] };

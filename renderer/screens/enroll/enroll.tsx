@@ -63,7 +63,11 @@ export default function Enroll() {
 
   return (
     <SmallWindow>
-      {loaded && isOperationType(type) ? <EnrollForm type={type} {...loaded} /> : <HKWSpinner />}
+      {loaded && isOperationType(type) ? (
+        <EnrollForm type={type} {...loaded} isOpenedByPage={query.get('opener') === 'page'} />
+      ) : (
+        <HKWSpinner />
+      )}
     </SmallWindow>
   );
 }
