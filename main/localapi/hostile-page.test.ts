@@ -432,7 +432,7 @@ it.each([
   profile.policy = policy;
 });
 
-it('changes no window for certificates that the user has opened, closes none in which he types, and brings up six in a minute', async () => {
+it('changes no window for certificates that the user has opened, closes none in which he types, and brings up four in a minute', async () => {
   const registry = CertManager.getInstance();
   const { id: profileId } = world.state.profiles.find(({ name }) => name === 'Documents')!;
   const run = async (operation: string, command = 'resume') => {
@@ -457,13 +457,13 @@ it('changes no window for certificates that the user has opened, closes none in 
   expect(await run('open')).toBe('');
   (registry.dialog as RecordingWindow).isFocused = false;
   expect([await run('close'), registry.dialog]).toEqual(['', undefined]);
-  for (let times = 3; times <= 6; times++) expect(await run('openTnc', 'enroll')).toBe('');
+  for (let times = 3; times <= 4; times++) expect(await run('openTnc', 'enroll')).toBe('');
   expect([await run('open'), await run('openTnc', 'enroll')]).toEqual([TOO_OFTEN, TOO_OFTEN]);
   vi.advanceTimersByTime(MINUTE_MS);
   expect(await run('open')).toBe('');
 
   origin = world.address;
-  for (let times = 1; times <= 7; times++) expect([await run('open'), await run('close')]).toEqual(['', '']);
+  for (let times = 1; times <= 5; times++) expect([await run('open'), await run('close')]).toEqual(['', '']);
 });
 
 it('runs a profile’s script unasked only as the profile wants it, for a certificate of the web service', async () => {

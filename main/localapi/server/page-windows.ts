@@ -4,8 +4,8 @@ import type { Caller } from '../../core/caller';
 import { PageRests } from '../../core/page-rests';
 import { t } from '../../locales';
 
-/** Within a minute: people enroll for several certificates in a row, and press F5. */
-const FREE_WINDOWS = 4;
+/** Within a minute: people enroll for several certificates in a row. */
+const FREE_WINDOWS = 2;
 
 const rests = new PageRests();
 
