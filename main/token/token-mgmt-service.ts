@@ -109,9 +109,10 @@ export class TokenMgmtService extends Service {
     const result = await work();
     // A failure that leaves no token says nothing of its certificates.
     if (result.success || result.tokenId) {
-      const present = this.manager.tokens.get(result.tokenId || tokenId);
+      // A failure brings no keys. Those on the token can be of certificates that the user has deleted.
+      const changed = result.success ? this.manager.tokens.get(result.tokenId) : undefined;
       tokenHooks
-        .offerLost(held, hash, present)
+        .offerLost(held, hash, changed)
         .catch((error) => log.error(`replaceKeys():${Misc.getErrMsg(error)}`));
     }
     return result;

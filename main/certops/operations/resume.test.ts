@@ -442,6 +442,20 @@ it('brings a certificate whose key a restored backup holds, and offers no other 
   expect([back?.tokenId, noticesOf(BY_HAND)]).toEqual([token.id, [ARRIVED]]);
 });
 
+it('leaves a certificate deleted whose key has stayed when a reset fails', async () => {
+  const { certId } = await enroll(BY_HAND);
+  vi.spyOn(token.crypto!.keyStorage, 'removeItem').mockRejectedValue(new Error('The key stays'));
+  expect(await service.delete(certId)).toMatchObject({ success: true });
+  const manager = TokenManager.getInstance();
+  vi.spyOn(manager, 'resetPIN').mockResolvedValue({ success: false, error: 'Wrong PIN', tokenId: token.id });
+  const offer = vi.fn((...lost: Parameters<typeof tokenHooks.offerLost>) => offerLost(registry, ...lost));
+  tokenHooks.offerLost = async (...lost) => void (await offer(...lost));
+  await TokenMgmtService.getInstance().resetPIN(...resetArguments());
+  await offer.mock.results[0]!.value;
+  await check();
+  expect(arrivals()).toEqual([false]);
+});
+
 it('offers a lost certificate also to who has another one of the profile on a card', async () => {
   const card = await plugIn(await makeToken());
   onTestFinished(() => void TokenManager.getInstance().tokens.delete(card.id));
