@@ -59,11 +59,18 @@ const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: 10_000
 
 describe('The store', () => {
   it('withdraws the offer to recover a certificate once it is here again with its key', async () => {
-    const records = ['here', 'keyless', 'lost'].map((id) => ({ id, thumbprintSha256: id }) as HksCert);
-    const found = new Map([
-      ['here', Object.assign(new Certificate(), { publicKeyId: 'public' })],
+    const publicKeyId = 'public';
+    const keyStoreType = 'Platform';
+    const found = new Map<string, Certificate>([
+      ['here', Object.assign(new Certificate(), { publicKeyId })],
+      [
+        'here in the system',
+        Object.assign(new Certificate(), { publicKeyId, privateKey: true, keyStoreType }),
+      ],
+      ['copied to the system', Object.assign(new Certificate(), { publicKeyId, keyStoreType })],
       ['keyless', new Certificate()],
     ]);
+    const records = [...found.keys(), 'lost'].map((id) => ({ id, thumbprintSha256: id }) as HksCert);
     vi.spyOn(HksCertManager.getInstance(), 'getAll').mockResolvedValue(records);
     connectCertificateRegistry({ getCertByThumbPrintSha256: (thumbprint) => found.get(thumbprint) });
     for (const { id } of records) {
@@ -72,7 +79,7 @@ describe('The store', () => {
     }
     await store.notify(notice({ id: 'done', uniqueId: 'RecoverKeyAction-here too' }));
     await store.periodic();
-    expect((await ids()).sort()).toEqual(['done', 'keyless', 'lost']);
+    expect((await ids()).sort()).toEqual(['copied to the system', 'done', 'keyless', 'lost']);
   });
 
   it('asks for no certificate, nor to wait for one, once a recovery or a backup has brought it', async () => {

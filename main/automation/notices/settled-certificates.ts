@@ -66,8 +66,11 @@ function isRenewedLate({ id, status, isRenewed }: HksCert, requests: readonly Hk
 const find = ({ thumbprintSha256 }: HksCert) =>
   certificateRegistry.getCertByThumbPrintSha256(thumbprintSha256);
 
-/** A certificate may be here without its key. */
-const hasKey = (record: HksCert) => Boolean(find(record)?.publicKeyId);
+/** A certificate may be here without its key. The system's store can show the public one, while the private one has gone. */
+function hasKey(record: HksCert): boolean {
+  const found = find(record);
+  return Boolean(found?.keyStoreType === 'Platform' ? found.privateKey : found?.publicKeyId);
+}
 
 /** The system's store also has copies of certificates whose keys lie, or have lain, elsewhere. */
 const isOnToken = (record: HksCert) => hasKey(record) && find(record)?.keyStoreType !== 'Platform';
