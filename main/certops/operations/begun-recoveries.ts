@@ -34,6 +34,11 @@ export function endRecovery(...ids: string[]): void {
   begun.save();
 }
 
+/** After an error. A token that was only pulled out meanwhile gets its certificate once it is back. */
+export function giveUp({ hash }: BaseToken, ...ids: string[]): void {
+  if (TokenManager.getInstance().getTokenByHash(hash)) endRecovery(...ids);
+}
+
 /** What is left here costs calls to the web service whenever a card is plugged in. */
 export function forgetRefused(enrollments: readonly HksEnrollRecord[]): void {
   endRecovery(...enrollments.filter(({ status }) => hasEnded(status)).map(({ id }) => id));
@@ -84,7 +89,7 @@ export async function finishRecoveries(
       endRecovery(cert.enrollmentId);
     } catch (error) {
       log.error(`finishRecoveries():${profile.name}: ${Misc.getErrMsg(error)}`);
-      endRecovery(cert.id, cert.enrollmentId);
+      giveUp(token, cert.id, cert.enrollmentId);
     }
   }
   return seenTo;

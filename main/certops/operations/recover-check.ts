@@ -3,7 +3,7 @@ import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
 import type { HksCert } from '../../server/records/hks-cert-manager';
 import type { BaseToken } from '../../token/base-token';
-import { beginRecovery, endRecovery } from './begun-recoveries';
+import { beginRecovery, giveUp } from './begun-recoveries';
 import {
   checkTokenStatus,
   getKSIdsFromProfile,
@@ -61,7 +61,7 @@ async function check(
       await autoRecover(profile, cert, token, cert === latest);
     } catch (error) {
       log.error(`check():${profile.name}: ${Misc.getErrMsg(error)}`);
-      endRecovery(cert.id);
+      giveUp(token, cert.id);
     }
   }
 }

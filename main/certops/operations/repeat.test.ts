@@ -1,11 +1,13 @@
 import { constants, publicEncrypt, X509Certificate } from 'node:crypto';
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { CertStatus } from '../../../common/enums';
+import { PIN, typePins } from '../../../testbed/harness/tokens';
 import { decide, setCertificateStatus } from '../../../testbed/world/control';
 import type { Override } from '../../../testbed/world/world';
 import { t } from '../../locales';
 import { Certificate } from '../../pki/certificate';
 import { deletedCerts } from '../../server/records/deleted-certs';
+import { tokenHooks } from '../../token/token-hooks';
 import { TokenManager } from '../../token/token-manager';
 import { CertMgmtService } from '../cert-mgmt-service';
 import { certOpsHooks } from '../certops-hooks';
@@ -151,6 +153,37 @@ describe('A key that the web service keeps', () => {
     expect(here).toEqual([true, false]);
     const left = new Map(posted.map(({ uniqueId, titleId }) => [uniqueId, titleId]));
     expect([...left.values()]).not.toContain(row.left);
+  });
+
+  describe('that this computer lacks', () => {
+    const service = CertMgmtService.getInstance();
+    const arrivals = () =>
+      world.state.certificates.map(({ record }) => holdings().get(record.thumbprintSha256) ?? false);
+
+    async function lose(): Promise<void> {
+      await logIn();
+      const { certId } = await enroll(MAIL);
+      await token.deleteCert(certId);
+    }
+
+    it('comes once its card is back that was pulled out before its turn', async () => {
+      await lose();
+      setCertificateStatus(world, world.state.certificates[0]!.record.id, CertStatus.REVOKED);
+      await lose();
+      await token.logout();
+      const { tokens } = TokenManager.getInstance();
+      tokenHooks.pinPad.loginPinPad = async () => {
+        tokens.delete(token.id);
+        return true;
+      };
+      await withPolicy(MAIL, AUTOMATIC, async () => {
+        await check();
+        tokens.set(token.id, token);
+        typePins(PIN);
+        await service.autoRenewPending();
+      });
+      expect(arrivals()).toEqual([false, true]);
+    });
   });
 
   it('comes back for each certificate, and the scripts run for the one that is still in use', async () => {
