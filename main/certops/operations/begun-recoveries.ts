@@ -58,7 +58,14 @@ export const endRecoverCheck = (): void => endRecovery(CHECK);
 /** When the check began that is still to succeed, if there is one. */
 export const getOpenCheckDate = (): Date | undefined => begun.get(CHECK)?.cachedDate;
 
-export const hasBegun = (): boolean => begun.size() > 0;
+/**
+ * Whether a card that is here has to get one. What is always here leaves that to the checks: while the web service fails,
+ * the user would have to type its PIN for each card that he plugs in.
+ */
+export const isCardWaiting = (): boolean =>
+  begun
+    .getAll()
+    .some(({ tokenHash }) => tokenHash && TokenManager.getInstance().getTokenByHash(tokenHash)?.removable);
 
 const find = ({ id, enrollmentId }: HksCert) => begun.get(id) ?? begun.get(enrollmentId);
 

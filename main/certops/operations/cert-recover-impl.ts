@@ -15,8 +15,8 @@ import {
   endRecoverCheck,
   finishRecoveries,
   getOpenCheckDate,
-  hasBegun,
   isBegun,
+  isCardWaiting,
 } from './begun-recoveries';
 import { CertOpsBase } from './cert-ops-base';
 import { NOTHING_RAN, runPostActions } from './post-actions';
@@ -52,9 +52,9 @@ export class CertRecoverImpl extends CertOpsBase {
     return [...seenTo, ...(await this.recoverAll({ ...records, certs }))];
   }
 
-  /** The same once another token has come. */
+  /** The same once another card has come. */
   async finishPending(): Promise<void> {
-    if (hasBegun()) await this.finishRecoveries(await readRecords(this.certMngr), new Set());
+    if (isCardWaiting()) await this.finishRecoveries(await readRecords(this.certMngr), new Set());
   }
 
   recover(choice: RepeatChoice): Promise<CertOpsResult> {

@@ -27,6 +27,7 @@ import {
 
 signInOnce('tomas');
 afterEach(() => {
+  token.removable = false;
   vi.restoreAllMocks();
 });
 
@@ -92,6 +93,7 @@ describe('A key that the web service keeps', () => {
     it('comes once its token is there again', async () => {
       const thumbprint = await cutOff();
       const { tokens } = TokenManager.getInstance();
+      token.removable = true;
       tokens.delete(token.id);
       await enrollCheck();
       tokens.set(token.id, token);
@@ -166,11 +168,24 @@ describe('A key that the web service keeps', () => {
       await token.deleteCert(certId);
     }
 
+    it('asks for no PIN whenever a card is plugged in while the web service gives no answer', async () => {
+      await lose();
+      await withPolicy(MAIL, AUTOMATIC, async () => {
+        world.overrides = [{ path: '/api/v1/cert/recovery', isCut: true }];
+        await check();
+        await token.logout();
+        const asked = typePins(PIN);
+        await service.autoRenewPending();
+        expect(asked.userTypes).toEqual([]);
+      });
+    });
+
     it('comes once its card is back that was pulled out before its turn', async () => {
       await lose();
       setCertificateStatus(world, world.state.certificates[0]!.record.id, CertStatus.REVOKED);
       await lose();
       await token.logout();
+      token.removable = true;
       const { tokens } = TokenManager.getInstance();
       tokenHooks.pinPad.loginPinPad = async () => {
         tokens.delete(token.id);

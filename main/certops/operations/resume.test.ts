@@ -314,6 +314,8 @@ describe('A certificate whose key the web service keeps comes with the next chec
       const { enrollmentId } = await enroll(MAIL);
       await decide(world, enrollmentId, 'REJECTED');
       await check();
+      token.removable = true;
+      onTestFinished(() => void (token.removable = false));
       const { length } = world.calls;
       await service.autoRenewPending();
       expect(world.calls.slice(length)).toEqual([]);
