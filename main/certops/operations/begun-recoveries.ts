@@ -8,6 +8,7 @@ import { deletedCerts } from '../../server/records/deleted-certs';
 import type { HksCert } from '../../server/records/hks-cert-manager';
 import type { BaseToken } from '../../token/base-token';
 import { TokenManager } from '../../token/token-manager';
+import { checkTokenStatus, getKSIdsFromProfile, getTargetToken } from './key-stores';
 import type { Records } from './profile-checks';
 
 const log = Logger.getLogger('CertRecoverImpl');
@@ -21,7 +22,8 @@ const LIFETIME_MS = 365 * 86_400_000;
  */
 const begun = new BaseCache<{ tokenHash: string }>('begunRecoveries', LIFETIME_MS);
 
-export function beginRecovery({ hash: tokenHash }: BaseToken, ...ids: string[]): void {
+/** A key store that has yet to be initialized has no hash. */
+export function beginRecovery({ hash: tokenHash }: Pick<BaseToken, 'hash'>, ...ids: string[]): void {
   for (const id of ids) begun.set(id, { tokenHash });
   begun.save();
 }
@@ -35,8 +37,8 @@ export function endRecovery(...ids: string[]): void {
 }
 
 /** After an error. A token that was only pulled out meanwhile gets its certificate once it is back. */
-export function giveUp({ hash }: BaseToken, ...ids: string[]): void {
-  if (TokenManager.getInstance().getTokenByHash(hash)) endRecovery(...ids);
+export function giveUp(token: BaseToken | undefined, ...ids: string[]): void {
+  if (!token || TokenManager.getInstance().getTokenByHash(token.hash)) endRecovery(...ids);
 }
 
 /** What is left here costs calls to the web service whenever a card is plugged in. */
@@ -87,10 +89,11 @@ export async function finishRecoveries(
       endRecovery(cert.id, cert.enrollmentId);
       continue;
     }
-    const token = TokenManager.getInstance().getTokenByHash(find(cert)?.tokenHash ?? '');
-    if (!token) continue;
-    seenTo.push(cert.id);
+    let token: BaseToken | undefined;
     try {
+      token = findToken(profile, find(cert)?.tokenHash);
+      if (!token) continue;
+      seenTo.push(cert.id);
       await autoRecover(profile, cert, token);
       // Where the web service has said nothing, it goes on under the id of the record.
       endRecovery(cert.enrollmentId);
@@ -100,6 +103,13 @@ export async function finishRecoveries(
     }
   }
   return seenTo;
+}
+
+/** Nothing while it isn't there, or has yet to be initialized. */
+function findToken(profile: CertProfileRecord, tokenHash: string | undefined): BaseToken | undefined {
+  if (tokenHash) return TokenManager.getInstance().getTokenByHash(tokenHash);
+  const keyStoreIds = getKSIdsFromProfile(profile);
+  return checkTokenStatus(keyStoreIds, 'recover') ? undefined : getTargetToken(keyStoreIds);
 }
 
 /** A YubiKey gets the certificate before its key. */

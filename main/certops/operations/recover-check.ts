@@ -50,11 +50,16 @@ async function check(
   };
   if (!hkwRecover.auto) return tell((matter) => postOffer(matter));
   const notReady = checkTokenStatus(keyStoreIds, 'recover');
-  if (notReady) return tell((matter) => postAttention(matter, notReady));
+  const ids = lost.map(({ id }) => id);
+  if (notReady) {
+    // On a new computer that is how everybody begins.
+    beginRecovery({ hash: '' }, ...ids);
+    return tell((matter) => postAttention(matter, notReady));
+  }
   if (isTooNew(profile)) return tell(postTooNew);
 
   const token = getTargetToken(keyStoreIds);
-  beginRecovery(token, ...lost.map(({ id }) => id));
+  beginRecovery(token, ...ids);
   const latest = getLatestValidCertificate(lost);
   for (const cert of lost) {
     try {

@@ -168,6 +168,20 @@ describe('A key that the web service keeps', () => {
       await token.deleteCert(certId);
     }
 
+    it('comes with the next check once the key store is initialized', async () => {
+      await lose();
+      await withPolicy(MAIL, AUTOMATIC, async () => {
+        token.status = 'UNINITIALIZED';
+        await check();
+        await service.enrollCheck();
+        token.status = 'ACTIVE';
+        expect(posted.map(({ titleId }) => titleId)).toContain('action.title.attention-required');
+        await service.enrollCheck();
+      });
+      // What else is automatic comes after it.
+      expect(arrivals()[0]).toBe(true);
+    });
+
     it('asks for no PIN whenever a card is plugged in while the web service gives no answer', async () => {
       await lose();
       await withPolicy(MAIL, AUTOMATIC, async () => {

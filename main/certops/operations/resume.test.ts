@@ -47,6 +47,7 @@ const arrivals = () => issued().map(({ thumbprintSha256 }) => holdings().get(thu
 
 beforeEach(logIn);
 afterEach(() => {
+  token.removable = false;
   vi.restoreAllMocks();
 });
 
@@ -315,7 +316,6 @@ describe('A certificate whose key the web service keeps comes with the next chec
       await decide(world, enrollmentId, 'REJECTED');
       await check();
       token.removable = true;
-      onTestFinished(() => void (token.removable = false));
       const { length } = world.calls;
       await service.autoRenewPending();
       expect(world.calls.slice(length)).toEqual([]);
