@@ -1,4 +1,3 @@
-import type { CertProfileRecord } from '../../../common/cert-profile';
 import { ActionType, CertStatus } from '../../../common/enums';
 import { uniqueActionId } from '../../../common/notice';
 import { notices } from '../../core/notices';
@@ -33,19 +32,15 @@ export async function offerLost(
   for (const { thumbprintSha256 } of awaited) deletedCerts.remove(thumbprintSha256);
 
   const lost = missing.filter((record) => includes(held, record) && !awaited.includes(record));
-  const others = inUse.filter((record) => !lost.includes(record));
-  const othersOf = ({ id }: CertProfileRecord) =>
-    others.filter(({ certProfileId }) => certProfileId === id).map((record) => record.id);
+  const otherCertIds = inUse.filter((record) => !lost.includes(record)).map(({ id }) => id);
   const profiles = await ProfileManager.getInstance().getAll(false, false);
-  for (const matter of forgetLostRequests(tokenHash, profiles)) {
-    postOffer({ ...matter, otherCertIds: othersOf(matter.profile) });
-  }
+  for (const matter of forgetLostRequests(tokenHash, profiles)) postOffer({ ...matter, otherCertIds });
   for (const record of lost) {
     notices.removeUnique(uniqueActionId(ActionType.RenewCertAction, record.id));
     // Or a check would look for it on a card that isn't plugged in.
     deletedCerts.add(record.thumbprintSha256);
     const profile = profiles.find(({ id }) => id === record.certProfileId);
-    if (profile && !profile.isForImport) postReplacement(profile, record, othersOf(profile));
+    if (profile && !profile.isForImport) postReplacement(profile, record, otherCertIds);
   }
   return awaited.length > 0;
 }
