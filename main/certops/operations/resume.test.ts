@@ -458,10 +458,11 @@ it('leaves a certificate deleted whose key has stayed when a reset fails', async
   expect(arrivals()).toEqual([false]);
 });
 
-it('offers a lost certificate also to who has another one of the profile on a card', async () => {
+it('offers a lost certificate as long as no other one of the profile is on the token, but on a card', async () => {
   const card = await plugIn(await makeToken());
   onTestFinished(() => void TokenManager.getInstance().tokens.delete(card.id));
   await enroll(BY_HAND, card.id);
+  await enroll(BY_HAND);
   const { certId, cert } = await enroll(BY_HAND);
   await token.deleteCert(certId);
   await registry.load();

@@ -32,7 +32,10 @@ export async function offerLost(
   for (const { thumbprintSha256 } of awaited) deletedCerts.remove(thumbprintSha256);
 
   const lost = missing.filter((record) => includes(held, record) && !awaited.includes(record));
-  const otherCertIds = inUse.filter((record) => !lost.includes(record)).map(({ id }) => id);
+  // Who has another one on this token misses none.
+  const here = registry.getCertsByTokenHash(tokenHash);
+  const others = inUse.filter((record) => !lost.includes(record) && !includes(here, record));
+  const otherCertIds = others.map(({ id }) => id);
   const profiles = await ProfileManager.getInstance().getAll(false, false);
   for (const matter of forgetLostRequests(tokenHash, profiles)) postOffer({ ...matter, otherCertIds });
   for (const record of lost) {
