@@ -96,6 +96,19 @@ describe('a window beside others that wait for an answer', () => {
     },
   );
 
+  it('leaves the keyboard to a dialog also when the program shows it several times in a row', async () => {
+    const window = await open({}, { target: 'other' });
+    const other = await seen.pageOf(window);
+    const asker = await openDialog();
+    await eventually(async () => expect(await asker.evaluate(() => document.hasFocus())).toBe(true));
+    const told = vi.fn();
+    window.on('focus', told);
+    for (let times = 0; times < 5; times++) window.focus();
+    await settle(window);
+    expect(await findListener({ other, asker })).toBe('asker');
+    expect(told).not.toHaveBeenCalled();
+  });
+
   it('lies below dialogs, and below boxes as long as there is a dialog, once the system knows them by their titles', async () => {
     const folder = mkdtempSync(join(seen.machine.home, 'window-manager-'));
     const script = `#!/bin/sh\necho "$3 $5" >> '${folder}/told'\n[ $(wc -l < '${folder}/told') != 1 ]\n`;

@@ -11,7 +11,7 @@ import type { ReceiveChannel } from '../../common/channels';
 import { type Platform, platform } from '../host';
 import type { Asker, Askers } from './askers';
 import { Emitter } from './events';
-import { type Bounds, middleOfScreen, raise, takeKeys } from './frame';
+import { type Bounds, keyboardMoves, middleOfScreen, raise, takeKeys } from './frame';
 import { type Messaging, parsePageMessage } from './messaging';
 import { ORIGIN, servePage } from './page-server';
 import type { NativeWindow } from './surface';
@@ -193,25 +193,25 @@ export class BrowserWindow extends Emitter<WindowEvents> implements DesktopWindo
 
   /** The program shows a window by itself. Who answers a dialog goes on with that, unless he works in this window. */
   private bringUp(bring: typeof raise): void {
-    const isInUse = this.isFocused && !this.isOnlyShown;
-    const dialog = this.options.dialog || isInUse ? undefined : this.host.askers.latest;
-    this.changeFrame(bring);
-    if (!dialog) return;
-    this.isOnlyShown = true;
-    this.changeFrame(async () => {
-      await dialog.raise();
-      // The system may have left the keyboard where it was.
-      if (!this.isFocused) this.isOnlyShown = false;
+    this.changeFrame(async (page, session) => {
+      const dialog = this.options.dialog || this.isFocused ? undefined : this.host.askers.latest;
+      this.isOnlyShown = dialog !== undefined;
+      try {
+        await bring(page, session);
+        if (!dialog) return;
+        await dialog.raise();
+        await keyboardMoves(session, 'elsewhere');
+      } finally {
+        this.isOnlyShown = false;
+      }
     });
   }
 
   private onFocus(isFocused: boolean): void {
     this.isFocused = isFocused;
-    if (!isFocused) this.isOnlyShown = false;
-    else if (!this.isOnlyShown) {
-      this.host.askers.use(this);
-      this.emit('focus');
-    }
+    if (!isFocused || this.isOnlyShown) return;
+    this.host.askers.use(this);
+    this.emit('focus');
   }
 
   private receive(text: string): void {
