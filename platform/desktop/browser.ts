@@ -13,7 +13,7 @@ import type { DesktopLog } from './types';
 const BLANK_PAGE = 'data:text/html,<title>%20</title>';
 const NEW_WINDOW = /^\w+:\/\/newtab\/?$/;
 const OPEN_TIMEOUT_MS = 30_000;
-/** For the browser after which none is left to try: on a busy machine its start takes long. */
+/** For a browser beside which there is none to try: on a busy machine it takes long. */
 const LAST_OPEN_TIMEOUT_MS = 120_000;
 const RELOAD_INTERVAL_MS = 100;
 /** On a busy machine the browser writes for long what the pages have stored. */
@@ -256,7 +256,7 @@ export class Chromium {
     const arrived = new Promise<Target>((resolve) => {
       this.awaited = resolve;
     });
-    const target = await Promise.race([arrived, disconnected, failed, wait(OPEN_TIMEOUT_MS)]);
+    const target = await Promise.race([arrived, disconnected, failed, wait(LAST_OPEN_TIMEOUT_MS)]);
     this.awaited = undefined;
     if (target) return pageOf(target);
     // Without a running process to hand over to, the second start would have become a browser of its own.

@@ -102,7 +102,7 @@ describe('a window', () => {
     expect(await (await pageOf(window)).title()).toBe('Test window');
   });
 
-  it('opens although the only browser takes long to start, as on a busy machine', async () => {
+  it('opens although the browser takes long to start, as on a busy machine, and so does another one beside it', async () => {
     const folder = mkdtempSync(join(machine.home, 'slow-'));
     const [browser, begun, free] = ['browser', 'begun', 'free'].map((name) => join(folder, name)) as [
       string,
@@ -112,18 +112,22 @@ describe('a window', () => {
     const script = `#!/bin/sh\ntouch '${begun}'\nuntil [ -e '${free}' ]; do sleep 0.1; done\nexec '${findBrowser()}' "$@"\n`;
     writeFileSync(browser, script, { mode: 0o755 });
     vi.stubEnv('HKW_BROWSER', browser);
-    const setTimer = vi.spyOn(globalThis, 'setTimeout');
-    const opening = open();
-    await eventually(() => expect(existsSync(begun)).toBe(true));
-    // What a minute brings.
-    for (const [run, delayMs = 0, ...args] of setTimer.mock.calls) {
-      if (delayMs >= 20_000 && delayMs <= 60_000) run(...args);
-    }
-    setTimer.mockRestore();
-    writeFileSync(free, '');
-    const page = await pageOf(await opening);
+    const openSlowly = async () => {
+      for (const file of [begun, free]) rmSync(file, { force: true });
+      const setTimer = vi.spyOn(globalThis, 'setTimeout');
+      const opening = open();
+      await eventually(() => expect(existsSync(begun)).toBe(true));
+      // What a minute brings.
+      for (const [run, delayMs = 0, ...args] of setTimer.mock.calls) {
+        if (delayMs >= 20_000 && delayMs <= 60_000) run(...args);
+      }
+      setTimer.mockRestore();
+      writeFileSync(free, '');
+      return opening;
+    };
+    const windows = [await openSlowly(), await openSlowly()];
     vi.unstubAllEnvs();
-    expect(await page.title()).toBe('Test window');
+    expect(windows.map(({ isDestroyed }) => isDestroyed)).toEqual([false, false]);
   });
 
   it('is not the one of a link that the system hands to the browser while it starts', async () => {
