@@ -5,8 +5,6 @@ import type { CDPSession, Page, Protocol } from 'puppeteer-core';
 export type Bounds = Protocol.Browser.Bounds;
 
 const LOADS = 10;
-/** The system may leave the keyboard where it is. */
-const KEYBOARD_LIMIT_MS = 1_000;
 
 /** Brings a page's window to the front, also when it is minimised. */
 export async function raise(page: Page, session: CDPSession): Promise<void> {
@@ -14,28 +12,7 @@ export async function raise(page: Page, session: CDPSession): Promise<void> {
   if (bounds.windowState === 'minimized') {
     await session.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'normal' } });
   }
-  await takeFocus(page, session);
-}
-
-async function takeFocus(page: Page, session: CDPSession): Promise<void> {
   await page.bringToFront();
-  await keyboardMoves(session, 'here');
-}
-
-/** Resolves once the keyboard has come to the page or has left it, and the page's own listeners have heard of that. */
-export async function keyboardMoves(session: CDPSession, to: 'here' | 'elsewhere'): Promise<void> {
-  const expression = `(${waitForFocus})(${to === 'here'}, ${KEYBOARD_LIMIT_MS})`;
-  // A page that loads anew can't tell.
-  await session.send('Runtime.evaluate', { expression, awaitPromise: true }).catch(() => undefined);
-}
-
-/** Runs in the page. */
-function waitForFocus(isWanted: boolean, limitMs: number): Promise<void> | undefined {
-  if (document.hasFocus() === isWanted) return undefined;
-  return new Promise((resolve) => {
-    addEventListener(isWanted ? 'focus' : 'blur', () => resolve(), { once: true });
-    setTimeout(resolve, limitMs);
-  });
 }
 
 /** For a page that ignores keys: those that were on their way before can still stop it, one after the other. */
@@ -54,7 +31,7 @@ export async function loadDeaf(page: Page, address: string): Promise<void> {
 export async function takeKeys(page: Page, session: CDPSession): Promise<void> {
   await session.send('Input.setIgnoreInputEvents', { ignore: false });
   // A page that has loaded without keys doesn't get the focus by itself.
-  await takeFocus(page, session);
+  await page.bringToFront();
 }
 
 /** The middle of the screen that the window lies on; `above` is the part of the free height that is left above it. */

@@ -1,3 +1,4 @@
+import { setTimeout as delay } from 'node:timers/promises';
 import type { CDPSession, Page } from 'puppeteer-core';
 import {
   DELIVER_FUNCTION,
@@ -11,7 +12,7 @@ import type { ReceiveChannel } from '../../common/channels';
 import { type Platform, platform } from '../host';
 import type { Asker, Askers } from './askers';
 import { Emitter } from './events';
-import { type Bounds, keyboardMoves, middleOfScreen, raise, takeKeys } from './frame';
+import { type Bounds, middleOfScreen, raise, takeKeys } from './frame';
 import { type Messaging, parsePageMessage } from './messaging';
 import { ORIGIN, servePage } from './page-server';
 import type { NativeWindow } from './surface';
@@ -20,6 +21,8 @@ import type { DesktopLog, DesktopWindow, WindowEvents, WindowOptions } from './t
 /** As browsers name them. */
 const PLATFORM_NAMES: Record<Platform, string> = { win: 'Win32', mac: 'MacIntel', lin: 'Linux x86_64' };
 const DEV_TOOLS_SIZE = { width: 1000, height: 700 };
+const KEYBOARD_LIMIT_MS = 1_000;
+const KEYBOARD_LOOK_MS = 10;
 
 export interface WindowHost {
   readonly log: DesktopLog;
@@ -199,12 +202,19 @@ export class BrowserWindow extends Emitter<WindowEvents> implements DesktopWindo
       try {
         await bring(page, session);
         if (!dialog) return;
+        await this.keyboardMoves('here');
         await dialog.raise();
-        await keyboardMoves(session, 'elsewhere');
+        await this.keyboardMoves('elsewhere');
       } finally {
         this.isOnlyShown = false;
       }
     });
+  }
+
+  /** Until then it can't be told who has brought the keyboard here. The system may leave it where it is. */
+  private async keyboardMoves(to: 'here' | 'elsewhere'): Promise<void> {
+    const end = performance.now() + KEYBOARD_LIMIT_MS;
+    while (this.isFocused !== (to === 'here') && performance.now() < end) await delay(KEYBOARD_LOOK_MS);
   }
 
   private onFocus(isFocused: boolean): void {
