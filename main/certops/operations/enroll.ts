@@ -14,7 +14,7 @@ import { CertRequestInfoGenerator } from '../request-contents/cert-request-info-
 import { type ProfileKeySignAlgo, startResult } from '../types';
 import { findArrived, importIssued } from './arrival';
 import { connect } from './connection';
-import { expectAnswer, forgetRequest, keepRequest } from './kept-requests';
+import { forgetRequest, keepRequest } from './kept-requests';
 import { findKeyFaults, getProfileKeySignAlgo } from './key-algorithms';
 import { announceKeychain, generateRequest, type KeyRequest } from './key-request';
 import { order } from './order';
@@ -71,9 +71,8 @@ async function run(registry: CertManager, choice: EnrollChoice, result: CertOpsR
     (await generateRequest(token, profile, key, profileId, certRequestInfo));
   await bring(registry, client, { token, profile, result }, makeRequest, async (request, csr) => {
     const requestorEmail = profile.policy.requireRequestorEmail ? nvp.get(REQUESTOR_EMAIL) : undefined;
-    const { userId } = client;
-    await expectAnswer(profile, request, userId, contents);
     const answer = await client.cert.enroll({ profileId, csr, nvp, requestorEmail, tncAccepted });
+    const { userId } = client;
     if (answer) keepRequest(profile, request, { enrollmentId: answer.id, userId }, contents);
     return answer;
   });

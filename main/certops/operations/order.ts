@@ -10,7 +10,7 @@ import type { HkwWebClient } from '../../server/client/hkw-web-client';
 import { isRefusal } from '../../server/client/refusal-error';
 import { refusedRequests } from '../../server/records/refused-requests';
 import { beginRecovery, endRecovery } from './begun-recoveries';
-import { forgetRequest, toName } from './kept-requests';
+import { forgetRequest } from './kept-requests';
 import type { KeyRequest } from './key-request';
 
 const log = Logger.getLogger('CertOpsBase');
@@ -80,7 +80,7 @@ export async function order(
         // The next try makes a new key and sends a new request.
         if (result.enrollmentId) refusedRequests.add(result.enrollmentId);
         endRecovery(result.enrollmentId);
-        forgetRequest(result.enrollmentId || toName(csr));
+        forgetRequest(result.enrollmentId);
         await discard();
         throw error;
     }
@@ -96,11 +96,8 @@ async function findOutcome(
   enrollmentId: string,
   error: unknown,
 ): Promise<Outcome> {
-  if (!enrollmentId) {
-    if (isRefusal(error)) return { name: 'lost' };
-    // If it has arrived, somebody may approve it, and the checks find it by then. Any other is sent anew.
-    return { name: manualApproval ? 'unknown' : 'lost' };
-  }
+  // Should it have arrived all the same, nobody could tell which of the user's requests it is.
+  if (!enrollmentId) return { name: 'lost' };
   const record = await findRecord(client, enrollmentId);
   if (record === 'no answer') return { name: 'unknown' };
   if (record) return { name: 'issued', record };

@@ -59,10 +59,10 @@ describe('The new key of a request', () => {
     { name: 'was refused', overrides: [{ path: '/api/v1/cert/enrollment', status: 400 }], isLeft: false },
     { name: 'never arrived', overrides: [{ path: '/api/v1/cert/enrollment', isDown: true }], isLeft: false },
     {
-      name: 'somebody may approve, if it has arrived',
+      name: 'never arrived where somebody has to approve it',
       overrides: [{ path: '/api/v1/cert/enrollment', isDown: true }],
       isApproved: true,
-      isLeft: true,
+      isLeft: false,
     },
     { name: 'waits for approval', overrides: [], isApproved: true, isLeft: true },
     {

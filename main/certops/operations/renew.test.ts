@@ -217,21 +217,6 @@ describe('A request that somebody has to approve', () => {
     });
   });
 
-  it('is sent once also when its answer gets lost', async () => {
-    await logIn();
-    await enroll('Elliptic curve');
-    enterWindow();
-    await withPolicy('Elliptic curve', { autoEnroll: true, manualApproval: true }, async () => {
-      world.overrides = [{ path: '/api/v1/cert/renewal-enrollment', isCut: true }];
-      await check();
-      world.overrides = [];
-      await check();
-      await decide(world, world.state.enrollments[1]!.id, 'ISSUED');
-      await check();
-    });
-    expect([lastNotice(), world.state.enrollments.length]).toEqual([SUCCESS, 2]);
-  });
-
   it.each([
     { name: 'brings the new certificate', refusal: [], requests: 2, arrivals: [true, true] },
     {

@@ -26,7 +26,6 @@ import { repeat } from './repeat';
 import { reportIn } from './report-in';
 import { stayLoggedIn } from './stay-logged-in';
 import { isWithoutTerms, TERMS_NOT_ACCEPTED } from './terms';
-import { listEarlier } from './unheard-requests';
 
 /**
  * Gets a new certificate with a new key in place of one that nears its end. The old one and its key stay on their
@@ -69,10 +68,6 @@ export function renew(registry: CertManager, choice: RepeatChoice): Promise<Cert
           client,
           request: async (pem) => {
             if (request.answer) return request.answer;
-            if (profile.policy.manualApproval) {
-              const enrollmentId = await listEarlier(profileId);
-              keepProof(hksCertId, token, proof, { csr, keyId, enrollmentId });
-            }
             const answer = await client.cert.enrollForRenewal({ certId: hksCertId, csr: pem, tncAccepted });
             // Whatever keeps its certificate away, the next try goes on with it.
             if (answer) keepProof(hksCertId, token, proof, { csr, keyId, enrollmentId: answer.id });

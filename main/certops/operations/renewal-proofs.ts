@@ -4,15 +4,13 @@ import type { RenewRequest } from '../../../common/web-service';
 import { BaseCache } from '../../core/cache';
 import type { BaseToken } from '../../token/base-token';
 import { TokenManager } from '../../token/token-manager';
-import { findUnheard, type Unheard } from './unheard-requests';
 
 /** Shows the web service that the old certificate's key is here. */
 export type RenewalProof = Omit<RenewRequest, 'enrollmentId'>;
 
 /** A request for the new certificate that somebody has to approve. */
 export interface SentRequest {
-  /** Until the web service has answered, how to find it. */
-  enrollmentId: string | Unheard;
+  enrollmentId: string;
   csr: string;
   /** CKA_ID of the new key, in hex. */
   keyId: string;
@@ -43,19 +41,11 @@ export function getProof(hksCertId: string): RenewalProof | undefined {
 export function findSent(
   hksCertId: string,
   enrollments: readonly HksEnrollRecord[],
-): (SentRequest & { enrollmentId: string; status: EnrollStatus }) | undefined {
+): (SentRequest & { status: EnrollStatus }) | undefined {
   const sent = proofs.get(hksCertId)?.sent;
-  if (!sent) return undefined;
-  const { enrollmentId } = sent;
-  const enrollment =
-    typeof enrollmentId === 'object'
-      ? findUnheard(enrollmentId, enrollments, isRenewal)
-      : enrollments.find(({ id }) => id === enrollmentId);
-  return enrollment && { ...sent, enrollmentId: enrollment.id, status: enrollment.status };
+  const enrollment = enrollments.find(({ id }) => id === sent?.enrollmentId);
+  return sent && enrollment && { ...sent, status: enrollment.status };
 }
-
-export const isRenewal = (enrollmentId: string): boolean =>
-  proofs.getAll().some(({ sent }) => sent?.enrollmentId === enrollmentId);
 
 /** False when the proof wouldn't outlive the program: then the old key must stay. */
 export function keepProof(

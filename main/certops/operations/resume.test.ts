@@ -211,23 +211,6 @@ describe('A certificate that was issued comes with the next check', () => {
     expect(noticesOf(BY_HAND)).toEqual([ARRIVED]);
   });
 
-  it('when somebody has approved it, although the answer to its request got lost', async () => {
-    await withPolicy(BY_HAND, { manualApproval: true }, async () => {
-      const { enrollmentId: earlier } = await enroll(BY_HAND);
-      await decide(world, earlier, 'REJECTED');
-      await check();
-      world.overrides = [{ path: '/api/v1/cert/enrollment', method: POST, isCut: true }];
-      expect(await enroll(BY_HAND)).toMatchObject({ success: false, enrollmentId: '' });
-      world.overrides = [];
-      const [, sent] = ofProfile(world.state.enrollments);
-      // Who tries again hears that it waits.
-      expect(await enroll(BY_HAND)).toMatchObject({ error: '', status: 'PENDING', enrollmentId: sent!.id });
-      sent!.status = EnrollStatus.READY;
-      await check();
-    });
-    expect([arrivals(), ofProfile(world.state.enrollments).length]).toEqual([[true], 2]);
-  });
-
   it('when it is a renewal, and can be renewed itself', async () => {
     await enroll(BY_HAND);
     const renew = async () => {

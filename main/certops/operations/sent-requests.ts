@@ -9,7 +9,7 @@ import { HksEnrollManager } from '../../server/records/hks-enroll-manager';
 import type { BaseToken } from '../../token/base-token';
 import { TokenManager } from '../../token/token-manager';
 import { comesOnce } from './escrow-request';
-import { findUnanswered, forgetRequest, getSentRequests, type SentRequest, toDigest } from './kept-requests';
+import { forgetRequest, getSentRequests, type SentRequest, toDigest } from './kept-requests';
 import { type KeyRequest, toRequest } from './key-request';
 import type { Matter } from './offers';
 import type { AllRecords } from './profile-checks';
@@ -24,9 +24,7 @@ const LONGEST_WORK_MS = 3_600_000;
 
 /** What has become of a request. */
 type RequestState =
-  /** Its token or the web service says nothing of it. */
-  | 'unknown'
-  /** Somebody has yet to approve it. */
+  /** Somebody has yet to approve it, or its token or the web service says nothing of it. */
   | 'waiting'
   /** Its certificate can be issued. */
   | 'ready'
@@ -48,8 +46,7 @@ function findState(
   const { enrollmentId } = request;
   const status = enrollments.find(({ id }) => id === enrollmentId)?.status;
   const isKeyHere = hasKey(token, profile, request);
-  if (!status || isKeyHere === undefined) return 'unknown';
-  if (isWaiting(status)) return 'waiting';
+  if (!status || isWaiting(status) || isKeyHere === undefined) return 'waiting';
   if (!isKeyHere) return 'without key';
   if (status === EnrollStatus.READY) return 'ready';
   if (certs.some((cert) => cert.enrollmentId === enrollmentId && isMissing(cert))) {
@@ -67,23 +64,20 @@ export async function takeUpRequest(
   profile: CertProfileRecord,
   contents: unknown,
 ): Promise<KeyRequest | undefined> {
-  const getLeft = () =>
-    getSentRequests().filter((each) => each.profileId === profile.id && each.tokenHash === token.hash);
-  if (getLeft().length === 0) return undefined;
+  const left = getSentRequests().filter(
+    (each) => each.profileId === profile.id && each.tokenHash === token.hash,
+  );
+  if (left.length === 0) return undefined;
   let found: KeyRequest | undefined;
   try {
     const enrollments = await HksEnrollManager.getInstance().getAll(true);
     const certs = await HksCertManager.getInstance().getAll(true, true);
-    findUnanswered(enrollments);
-    for (const each of getLeft()) {
+    for (const each of left) {
       const { enrollmentId: id, csr, keyId } = each;
       const request = toRequest(token, profile, csr, keyId);
       const isSame = each.digest === toDigest(contents);
       switch (findState(each, profile, token, { enrollments, certs })) {
-        case 'unknown':
-          break;
         case 'waiting':
-          if (isSame && each.isUnheard) found = { ...request, answer: { id, status: EnrollStatus.PENDING } };
           break;
         case 'ready':
           if (isSame) found = { ...request, answer: { id, status: EnrollStatus.READY } };
@@ -121,7 +115,6 @@ async function drop({ enrollmentId }: SentRequest, { discard }: KeyRequest): Pro
 
 /** Those that somebody has approved, and whose certificates are still to be issued to their keys. */
 export function findApprovedRequests(records: AllRecords): { matter: Matter; request: KeyRequest }[] {
-  findUnanswered(records.enrollments);
   return getSentRequests().flatMap((each) => {
     const { enrollmentId: id, profileId, userId, tokenHash, csr, keyId } = each;
     const profile = records.profiles.find((known) => known.id === profileId);
