@@ -1,6 +1,7 @@
 import { isWaiting } from '../../../common/cert-ops-result';
 import type { HksEnrollRecord } from '../../../common/cert-profile';
 import { ActionType, CertStatus, EnrollStatus } from '../../../common/enums';
+import { isOver } from '../../certops/operations/profile-state';
 import { findSent } from '../../certops/operations/renewal-proofs';
 import { certificateRegistry } from '../../server/records/certificate-registry';
 import { deletedCerts } from '../../server/records/deleted-certs';
@@ -55,12 +56,10 @@ function isOpen({ uniqueId = '', titleId, messageId, actionName }: StoredNotice)
 
 const isInUse = ({ status, isRenewed }: HksCert) => status === CertStatus.VALID && !isRenewed;
 
-/** It has ended, and its renewal still waits for approval or goes on now. */
-function isRenewedLate({ id, status, isRenewed }: HksCert, requests: readonly HksEnrollRecord[]): boolean {
-  const renewal = findSent(id, requests)?.status ?? '';
-  return (
-    status === CertStatus.EXPIRED && !isRenewed && (isWaiting(renewal) || renewal === EnrollStatus.READY)
-  );
+/** It is over, and its renewal still waits for approval or goes on now. */
+function isRenewedLate(record: HksCert, requests: readonly HksEnrollRecord[]): boolean {
+  const renewal = findSent(record.id, requests)?.status ?? '';
+  return isOver(record) && (isWaiting(renewal) || renewal === EnrollStatus.READY);
 }
 
 const find = ({ thumbprintSha256 }: HksCert) =>

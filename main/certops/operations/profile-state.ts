@@ -63,6 +63,10 @@ export function isInUseHere(cert: HksCert, profileId: string): boolean {
   return isInUse && hkwCert !== undefined && !hasLostKey(cert);
 }
 
+/** Whether it has ended, or was revoked, and no other one has taken its place. */
+export const isOver = ({ status, isRenewed }: HksCert): boolean =>
+  !isRenewed && (status === CertStatus.EXPIRED || status === CertStatus.REVOKED);
+
 const OWN_TO_EACH_COMPUTER: readonly string[] = [PolicyKSType.HVSWKS, PolicyKSType.OSKS, PolicyKSType.TPM];
 
 function findStateOfIssued({ policy }: CertProfileRecord, last: HksCert, isHere: boolean): ProfileState {

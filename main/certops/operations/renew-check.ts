@@ -13,7 +13,7 @@ import { certOpsHooks } from '../certops-hooks';
 import { checkTokenStatus, findOwnToken, getKSIdsFromProfile, isServedHere } from './key-stores';
 import { isTooNew, type Matter, postAttention, postMissing, postOffer, postTooNew } from './offers';
 import { checkEach, readAllRecords } from './profile-checks';
-import { isInUseHere } from './profile-state';
+import { isInUseHere, isOver } from './profile-state';
 import { findSent, findTokenOfProof } from './renewal-proofs';
 
 const log = Logger.getLogger('CertRenewImpl');
@@ -38,16 +38,15 @@ export async function checkRenewals(registry: CertManager, autoRenew: AutoRenew)
 }
 
 /**
- * Those that had ended before somebody approved their renewals. These go on, unless the user has got another certificate
- * meanwhile.
+ * Those that were over before somebody approved their renewals. These go on, unless the user has got another certificate
+ * meanwhile, and the web service says whether they may.
  */
 function findApprovedLate(certs: readonly HksCert[], enrollments: readonly HksEnrollRecord[]): HksCert[] {
   return certs.filter(
-    ({ id, certProfileId, status, isRenewed }) =>
-      status === CertStatus.EXPIRED &&
-      !isRenewed &&
-      findSent(id, enrollments)?.status === EnrollStatus.READY &&
-      !certs.some((other) => isInUseHere(other, certProfileId)),
+    (cert) =>
+      isOver(cert) &&
+      findSent(cert.id, enrollments)?.status === EnrollStatus.READY &&
+      !certs.some((other) => isInUseHere(other, cert.certProfileId)),
   );
 }
 

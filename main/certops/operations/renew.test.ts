@@ -5,7 +5,7 @@ import type { PostActionOutcome } from '../../../common/post-action';
 import { createCryptoki } from '../../../companions/hvswkeystore';
 import { makeDevice } from '../../../testbed/harness/key-stores';
 import { loadToken, makeToken, openModule, PIN, typePins } from '../../../testbed/harness/tokens';
-import { decide } from '../../../testbed/world/control';
+import { decide, setCertificateStatus } from '../../../testbed/world/control';
 import type { Override } from '../../../testbed/world/world';
 import { plugInYubiKey } from '../../../testbed/yubikey/plug-in';
 import { DEFAULT_PIN } from '../../../testbed/yubikey/ykman';
@@ -218,16 +218,23 @@ describe('A request that somebody has to approve', () => {
   });
 
   it.each([
-    { name: 'brings the new certificate', refusal: [], requests: 2, arrivals: [true, true] },
+    { name: 'has ended brings the new one', refusal: [], requests: 2, arrivals: [true, true] },
     {
-      name: 'makes room for a new request once the web service refuses it',
+      name: 'has ended makes room for a new request once the web service refuses it',
       refusal: [{ path: '/api/v1/cert/renewal', status: 409 }],
       requests: 3,
       arrivals: [true],
     },
+    {
+      name: 'was revoked makes room for a new request',
+      isRevoked: true,
+      refusal: [],
+      requests: 3,
+      arrivals: [true],
+    },
   ])(
-    'and approves only after the old certificate has ended $name',
-    async ({ refusal, requests, arrivals }) => {
+    'and approves only after the old certificate $name',
+    async ({ isRevoked, refusal, requests, arrivals }) => {
       await logIn();
       const { id: profileId } = profileNamed('Elliptic curve');
       const sent = () => world.state.enrollments.filter(({ certProfileId }) => certProfileId === profileId);
@@ -243,7 +250,9 @@ describe('A request that somebody has to approve', () => {
         await checkAll();
         const issued = () =>
           world.state.certificates.filter(({ record }) => record.certProfileId === profileId);
-        issued()[0]!.record.notAfter = new Date(Date.now() - 1).toISOString();
+        const { record: old } = issued()[0]!;
+        if (isRevoked) setCertificateStatus(world, old.id, 'REVOKED');
+        else old.notAfter = new Date(Date.now() - 1).toISOString();
         await checkAll();
         expect(sent().map(({ status }) => status)).toEqual(['ISSUED', 'PENDING']);
 
