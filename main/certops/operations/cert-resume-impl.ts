@@ -1,10 +1,8 @@
 import type { CertProfileRecord } from '../../../common/cert-profile';
-import { notices } from '../../core/notices';
 import { t } from '../../locales';
 import type { HksCert } from '../../server/records/hks-cert-manager';
 import type { BaseToken } from '../../token/base-token';
 import { CertOpsBase } from './cert-ops-base';
-import { getUniqueId } from './offers';
 import type { Records } from './profile-checks';
 import { resume } from './resume';
 import { resumeMissing } from './resume-check';
@@ -22,10 +20,10 @@ export class CertResumeImpl extends CertOpsBase {
     token: BaseToken,
   ): Promise<void> {
     const matter = { type: 'enroll', profile, userId: issued.userId } as const;
-    const isHere = () =>
+    const findHere = () =>
       this.certMngr
         .getCertsByTokenHash(token.hash)
-        .some(({ thumbprintSha256 }) => thumbprintSha256 === issued.thumbprintSha256);
+        .find(({ thumbprintSha256 }) => thumbprintSha256 === issued.thumbprintSha256);
     const result = await this.runAutomatically(matter, {
       token,
       isIssued: true,
@@ -34,14 +32,17 @@ export class CertResumeImpl extends CertOpsBase {
       run: async () => {
         // Asked of the token itself, which may have failed to answer before: no certificate is to come twice.
         await this.certMngr.loadByTokenHash(token.hash);
-        if (isHere()) {
+        if (findHere()) {
           throw new Error('The certificate is here already');
         }
-        return resume(this.certMngr, { tokenId: token.id, profileId: profile.id, hksCertId: issued.id });
+        const choice = { tokenId: token.id, profileId: profile.id, hksCertId: issued.id };
+        const ended = await resume(this.certMngr, choice);
+        const cert = findHere();
+        if (ended.success || !cert) return ended;
+        // Only the web service hasn't heard of it. Who waits for it must not ask for another one.
+        return { ...ended, success: true, error: '', cert, certId: cert.id };
       },
     });
-    // Only the web service hasn't heard of it.
-    if (isHere() && !result.success) notices.removeUnique(getUniqueId(matter));
-    else this.postNotifyAction(matter, result);
+    this.postNotifyAction(matter, result);
   }
 }

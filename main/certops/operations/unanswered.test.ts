@@ -96,11 +96,7 @@ it('a PIN window comes to the front when the user begins what has to wait for it
 
 it('a certificate that was issued before waits for the PIN window that is open', async () => {
   await withPolicy('Sign-in', onCard, async () => {
-    await card.login(UserType.USER, PIN);
-    world.overrides = LOST_ANSWER;
-    expect(await enroll('Sign-in', card.id)).toMatchObject({ success: false, status: 'READY' });
-    world.overrides = [];
-    await card.logout(UserType.USER);
+    await issueBefore();
     const { length } = desktop.windows;
     const other = card.withLock(() => card.loginByPinPad('test'));
     await vi.waitFor(() => expect(desktop.openWindows).toHaveLength(1), { timeout: 30_000 });
@@ -154,17 +150,25 @@ function enrollBeside(window: RecordingWindow, name: string, typed: readonly [st
   return asked;
 }
 
+/** The answer with the certificate gets lost. */
+async function issueBefore(): Promise<void> {
+  await card.login(UserType.USER, PIN);
+  world.overrides = LOST_ANSWER;
+  expect(await enroll('Sign-in', card.id)).toMatchObject({ success: false, status: 'READY' });
+  world.overrides = [];
+  await card.logout(UserType.USER);
+}
+
 describe.each([
   { name: 'a new certificate', count: 2, prepare: async () => {} },
+  { name: 'one that was issued before', count: 1, prepare: issueBefore },
   {
-    name: 'one that was issued before',
+    name: 'one that was issued before, and the web service cannot be told that it has come',
     count: 1,
     async prepare() {
-      await card.login(UserType.USER, PIN);
-      world.overrides = LOST_ANSWER;
-      expect(await enroll('Sign-in', card.id)).toMatchObject({ success: false, status: 'READY' });
-      world.overrides = [];
-      await card.logout(UserType.USER);
+      await issueBefore();
+      const { id } = world.state.certificates[0]!.record;
+      world.overrides = [{ path: `/api/v1/cert/${id}/resumed`, isDown: true }];
     },
   },
 ])('while a PIN window waits for $name', ({ prepare, count }) => {
