@@ -83,11 +83,13 @@ export function toRequest(
 ): KeyRequest {
   const place = KeyPlace.find(token, profile);
   const id = Buffer.from(keyId, 'hex');
+  const hasKey = () => (place ? place.hasBegunKey(keyId) : hasKeys(token, id));
   return {
     token,
     csr,
     keyId,
-    hasKey: () => keyId === '' || (place ? place.hasBegunKey(keyId) : hasKeys(token, id)),
+    // The profile may leave the key to the computer by now, which has none for this request.
+    hasKey: () => (keyId === '' ? profile.policy.keyEscrowed === true : hasKey()),
     discard: async () => keyId !== '' && (place ? place.empty(keyId) : removeKeys(token, id)),
   };
 }

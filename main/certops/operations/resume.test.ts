@@ -305,6 +305,17 @@ describe('A certificate whose key the web service keeps comes with the next chec
     });
   });
 
+  it('and keeps no other from who asks once the profile leaves the key to the computer', async () => {
+    await withPolicy(MAIL, { manualApproval: true }, async () => {
+      const { enrollmentId } = await enroll(MAIL);
+      await decide(world, enrollmentId, 'ISSUED');
+    });
+    await withPolicy(MAIL, { keyEscrowed: false, hkwRecover: undefined }, async () => {
+      expect(await enroll(MAIL)).toMatchObject({ success: true, error: '' });
+    });
+    expect(arrivals()).toEqual([false, true]);
+  });
+
   it('only where the profile allows it: no notice promises it elsewhere', async () => {
     const policy = { manualApproval: true, autoEnroll: true, hkwRecover: undefined };
     await withPolicy(MAIL, policy, async () => {
