@@ -17,6 +17,7 @@ import { connectDeviceRegistrations } from '../../shell/connect-registrations';
 import type { BaseToken } from '../../token/base-token';
 import { TokenManager } from '../../token/token-manager';
 import { CertManager } from '../cert-manager';
+import { forgetRequest, getSentRequests } from './kept-requests';
 
 /** A computer on which somebody has signed in, with a software token. */
 export let world: RunningWorld;
@@ -53,6 +54,8 @@ export function signInOnce(userName: string): void {
     world.overrides = [];
     world.state.enrollments = [];
     world.state.certificates = [];
+    // Nothing has been asked of this web service.
+    for (const { enrollmentId } of getSentRequests()) forgetRequest(enrollmentId);
     typePins(PIN);
   });
 }

@@ -211,6 +211,18 @@ describe('A certificate that was issued comes with the next check', () => {
     expect(noticesOf(BY_HAND)).toEqual([ARRIVED]);
   });
 
+  it('when somebody has approved it, and the user asked again while the requests could not be listed', async () => {
+    await withPolicy(BY_HAND, { manualApproval: true }, async () => {
+      await enroll(BY_HAND);
+      ofProfile(world.state.enrollments)[0]!.status = EnrollStatus.READY;
+      world.overrides = [{ path: '/api/v1/cert/enrollment', method: 'GET', isDown: true }];
+      expect(await enroll(BY_HAND)).toMatchObject({ success: false, error: expect.stringMatching(/./) });
+      world.overrides = [];
+      await check();
+    });
+    expect([arrivals(), ofProfile(world.state.enrollments).length]).toEqual([[true], 1]);
+  });
+
   it('when it is a renewal, and can be renewed itself', async () => {
     await enroll(BY_HAND);
     const renew = async () => {

@@ -57,7 +57,7 @@ function findState(
 
 /**
  * The earlier request for the same, when only its certificate has failed to come: another one would bring a second
- * certificate. The keys of those that were refused go. Never throws.
+ * certificate. The keys of those that were refused go. Throws when the web service doesn't say what has become of them.
  */
 export async function takeUpRequest(
   token: BaseToken,
@@ -69,36 +69,32 @@ export async function takeUpRequest(
   );
   if (left.length === 0) return undefined;
   let found: KeyRequest | undefined;
-  try {
-    const enrollments = await HksEnrollManager.getInstance().getAll(true);
-    const certs = await HksCertManager.getInstance().getAll(true, true);
-    for (const each of left) {
-      const { enrollmentId: id, csr, keyId } = each;
-      const request = toRequest(token, profile, csr, keyId);
-      const isSame = each.digest === toDigest(contents);
-      switch (findState(each, profile, token, { enrollments, certs })) {
-        case 'waiting':
-          break;
-        case 'ready':
-          if (isSame) found = { ...request, answer: { id, status: EnrollStatus.READY } };
-          else if (!isStillWanted(each, profile)) await drop(each, request);
-          break;
-        case 'issued':
-          // The next check brings any other one to its key.
-          if (isSame) found = { ...request, answer: { id, status: EnrollStatus.ISSUED } };
-          else forgetRequest(id);
-          break;
-        case 'refused':
-          await drop(each, request);
-          break;
-        case 'done':
-        case 'without key':
-          forgetRequest(id);
-          break;
-      }
+  const enrollments = await HksEnrollManager.getInstance().getAll(true);
+  const certs = await HksCertManager.getInstance().getAll(true, true);
+  for (const each of left) {
+    const { enrollmentId: id, csr, keyId } = each;
+    const request = toRequest(token, profile, csr, keyId);
+    const isSame = each.digest === toDigest(contents);
+    switch (findState(each, profile, token, { enrollments, certs })) {
+      case 'waiting':
+        break;
+      case 'ready':
+        if (isSame) found = { ...request, answer: { id, status: EnrollStatus.READY } };
+        else if (!isStillWanted(each, profile)) await drop(each, request);
+        break;
+      case 'issued':
+        // The next check brings any other one to its key.
+        if (isSame) found = { ...request, answer: { id, status: EnrollStatus.ISSUED } };
+        else forgetRequest(id);
+        break;
+      case 'refused':
+        await drop(each, request);
+        break;
+      case 'done':
+      case 'without key':
+        forgetRequest(id);
+        break;
     }
-  } catch (error) {
-    log.warn(`takeUpRequest():${profile.name}: ${Misc.getErrMsg(error)}`);
   }
   return found;
 }
