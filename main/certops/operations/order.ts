@@ -96,8 +96,8 @@ async function findOutcome(
   enrollmentId: string,
   error: unknown,
 ): Promise<Outcome> {
-  // Should it have arrived all the same, nobody could tell which of the user's requests it is.
-  if (!enrollmentId) return { name: 'lost' };
+  // The web service may have it all the same. Once somebody has approved it, a check brings the certificate to its key.
+  if (!enrollmentId) return { name: manualApproval && !isRefusal(error) ? 'unknown' : 'lost' };
   const record = await findRecord(client, enrollmentId);
   if (record === 'no answer') return { name: 'unknown' };
   if (record) return { name: 'issued', record };

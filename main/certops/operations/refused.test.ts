@@ -59,10 +59,10 @@ describe('The new key of a request', () => {
     { name: 'was refused', overrides: [{ path: '/api/v1/cert/enrollment', status: 400 }], isLeft: false },
     { name: 'never arrived', overrides: [{ path: '/api/v1/cert/enrollment', isDown: true }], isLeft: false },
     {
-      name: 'never arrived where somebody has to approve it',
+      name: 'somebody may approve, if it has arrived',
       overrides: [{ path: '/api/v1/cert/enrollment', isDown: true }],
       isApproved: true,
-      isLeft: false,
+      isLeft: true,
     },
     { name: 'waits for approval', overrides: [], isApproved: true, isLeft: true },
     {

@@ -223,6 +223,17 @@ describe('A certificate that was issued comes with the next check', () => {
     expect([arrivals(), ofProfile(world.state.enrollments).length]).toEqual([[true], 1]);
   });
 
+  it('when somebody has approved it, although the answer to its request got lost', async () => {
+    await withPolicy(BY_HAND, { manualApproval: true }, async () => {
+      world.overrides = [{ path: '/api/v1/cert/enrollment', method: 'POST', isCut: true }];
+      expect(await enroll(BY_HAND)).toMatchObject({ success: false, enrollmentId: '' });
+      world.overrides = [];
+      await decide(world, ofProfile(world.state.enrollments)[0]!.id, 'ISSUED');
+      await check();
+    });
+    expect(arrivals()).toEqual([true]);
+  });
+
   it('when it is a renewal, and can be renewed itself', async () => {
     await enroll(BY_HAND);
     const renew = async () => {
