@@ -1,5 +1,6 @@
 import { lt } from 'semver';
 import type { DeviceSetting } from '../../../common/device-setting';
+import { NetConnException } from '../../core/errors';
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
 import { HkwWebClient } from '../client/hkw-web-client';
@@ -65,9 +66,10 @@ async function reissue(setting: DeviceSetting): Promise<boolean> {
   try {
     await hksHealthCheck(undefined, setting);
   } catch (error) {
-    // Before a key is made, which would stay behind if the program ended while the web service is waited for.
-    log.warn(`deviceCertReissue():${id} has to wait: ${Misc.getErrMsg(error)}`);
-    return false;
+    log.warn(`deviceCertReissue():${id}: ${Misc.getErrMsg(error)}`);
+    // Before a key is made, which would stay behind if the program ended while the web service is waited for. One that
+    // answers, whatever it says of its health, may renew the registration all the same.
+    if (error instanceof NetConnException) return false;
   }
   const client = await HkwWebClient.fromDeviceId(id);
   if (!client) log.error(`deviceCertReissue():Unable to get the HKW WebClient by id ${id}`);
