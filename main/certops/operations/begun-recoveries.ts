@@ -9,6 +9,7 @@ import type { HksCert } from '../../server/records/hks-cert-manager';
 import type { BaseToken } from '../../token/base-token';
 import { TokenManager } from '../../token/token-manager';
 import { checkTokenStatus, getKSIdsFromProfile, getTargetToken } from './key-stores';
+import { isTooNew } from './offers';
 import type { Records } from './profile-checks';
 
 const log = Logger.getLogger('CertRecoverImpl');
@@ -105,9 +106,11 @@ export async function finishRecoveries(
   return seenTo;
 }
 
-/** Nothing while it isn't there, or has yet to be initialized. */
+/** Nothing while it isn't there, or has yet to be initialized. Until then the profile may have changed. */
 function findToken(profile: CertProfileRecord, tokenHash: string | undefined): BaseToken | undefined {
   if (tokenHash) return TokenManager.getInstance().getTokenByHash(tokenHash);
+  const { hkwRecover } = profile.policy;
+  if (!(hkwRecover?.enable && hkwRecover.auto) || isTooNew(profile)) return undefined;
   const keyStoreIds = getKSIdsFromProfile(profile);
   return checkTokenStatus(keyStoreIds, 'recover') ? undefined : getTargetToken(keyStoreIds);
 }

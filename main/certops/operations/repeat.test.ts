@@ -7,6 +7,7 @@ import type { Override } from '../../../testbed/world/world';
 import { t } from '../../locales';
 import { Certificate } from '../../pki/certificate';
 import { deletedCerts } from '../../server/records/deleted-certs';
+import { ProfileManager } from '../../server/records/profile-manager';
 import { tokenHooks } from '../../token/token-hooks';
 import { TokenManager } from '../../token/token-manager';
 import { CertMgmtService } from '../cert-mgmt-service';
@@ -180,6 +181,26 @@ describe('A key that the web service keeps', () => {
       });
       // What else is automatic comes after it.
       expect(arrivals()[0]).toBe(true);
+    });
+
+    it.each([
+      { name: 'leaves it to the user by then', change: { policy: { hkwRecover: { enable: true } } } },
+      { name: 'needs a newer program', change: { version: '99.0.0' } },
+    ])('stays away from a key store that is initialized late when the profile $name', async ({ change }) => {
+      await lose();
+      const profile = profileNamed(MAIL);
+      const { version } = profile;
+      await withPolicy(MAIL, AUTOMATIC, async () => {
+        token.status = 'UNINITIALIZED';
+        await check();
+        token.status = 'ACTIVE';
+        Object.assign(profile, { ...change, policy: { ...profile.policy, ...change.policy } });
+        await ProfileManager.getInstance().getAll(true);
+        await service.enrollCheck().finally(() => {
+          profile.version = version;
+        });
+      });
+      expect(arrivals()[0]).toBe(false);
     });
 
     it('asks for no PIN whenever a card is plugged in while the web service gives no answer', async () => {
