@@ -114,13 +114,16 @@ describe('The job that renews device certificates', () => {
   it.each([
     { name: 'knows no such question', answer: { status: 404 } },
     { name: 'is about to be maintained', answer: { body: { status: 'OUT_OF_SERVICE' } } },
-  ])('renews a registration also where the web service $name when asked for its health', async ({ answer }) => {
-    world.state.settings.deviceCertDays = 29;
-    const { id } = await register('mara');
-    world.overrides = [{ path: '/api/v1/health', ...answer }];
-    expect(await manager.deviceCertReissue()).toBe(true);
-    expect(idsOf(await manager.getUsableDeviceSettings())).not.toContain(id);
-  });
+  ])(
+    'renews a registration also where the web service $name when asked for its health',
+    async ({ answer }) => {
+      world.state.settings.deviceCertDays = 29;
+      const { id } = await register('mara');
+      world.overrides = [{ path: '/api/v1/health', ...answer }];
+      expect(await manager.deviceCertReissue()).toBe(true);
+      expect(idsOf(await manager.getUsableDeviceSettings())).not.toContain(id);
+    },
+  );
 
   it('reminds and asks nobody each hour because another web service gives no answer', async () => {
     world.state.settings.deviceCertDays = 10;
