@@ -100,9 +100,9 @@ export class PostActionManager implements PostScripts {
       return await this.lock.acquire(LOCK, () => this.verifyAndRun(run));
     } catch (error) {
       log.error(`runScript():${script.name}: ${Misc.getErrMsg(error)}`);
-      // The end of the program keeps also what nobody has verified yet.
+      // The end of the program keeps also what nobody has verified yet, and can itself be why that has failed.
       const earlier = this.cache.find({ tokenId, certSpkiHash: certificate.spkiHash, scriptInfo: script });
-      if (earlier) this.cache.drop([earlier]);
+      if (earlier && !this.ending.signal.aborted) this.cache.drop([earlier]);
       return failure(script, Misc.getErrMsg(error));
     }
   }

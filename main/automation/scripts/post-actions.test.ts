@@ -210,6 +210,24 @@ describe('a signed script', () => {
     ask.mockRestore();
   });
 
+  it('is offered too when the system ends what verifies it together with the program', async () => {
+    const ending = new PostActionManager();
+    let kill = () => {};
+    const killed = new Promise<CmdResponse>((resolve) => {
+      kill = () => resolve({ success: false, error: '', stdout: '', signal: 'SIGTERM' });
+    });
+    const runCmd = vi.spyOn(shellExec, 'runCmd').mockReturnValue(killed);
+    const actionConfig = await script(`#!/bin/sh\necho > '${mark}'`);
+    const outcomes = ending.runPostActions(token.id, certificate, [{ actionConfig }]);
+    await vi.waitFor(() => expect(runCmd).toHaveBeenCalled());
+    const stopped = ending.stop();
+    kill();
+    await stopped;
+    expect(await outcomes).toMatchObject([{ success: false }]);
+    runCmd.mockRestore();
+    expect(errors()).toEqual([t('error.postscript.script-execution-terminated')]);
+  });
+
   it('that finds the disk full says so, and can be repeated', async () => {
     vi.mocked(writeWholeFile).mockImplementationOnce(() => {
       throw Object.assign(new Error('ENOSPC: no space left on device, write'), { code: 'ENOSPC' });
