@@ -305,6 +305,14 @@ it('A PIN window logs in for the work that waits, whoever else has logged in mea
   expect(manager.getToken('ETOKEN-0').loginUser).toBe(UserType.USER);
 });
 
+it('PIN windows of the same token ask for one login', async () => {
+  const works = [manager.getToken('ETOKEN-0').loginByPinPad('enroll'), ask({ kind: 'client' })];
+  await vi.waitFor(() => expect(desktop.openWindows).toHaveLength(2));
+  type(desktop.openWindows[1]!, PIN);
+  expect(await Promise.all(works)).toEqual(Array(2).fill({ success: true, error: '' }));
+  expect(desktop.openWindows).toEqual([]);
+});
+
 it('A locked PIN opens no window for a check, and everybody learns what helps', async () => {
   for (let tries = 1; tries <= 10; tries++) await manager.login('ETOKEN-0', UserType.USER, 'wrong-5678');
   const locked = {

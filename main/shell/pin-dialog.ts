@@ -53,6 +53,8 @@ export class PINDialog {
   private static info: { text: string; caller: Caller } | undefined;
   /** Those that are open: tokens don't wait for each other. */
   static readonly windows = new Set<DesktopWindow>();
+  /** With their windows, those that wait for a login. */
+  private static readonly waiting = new Map<PINDialog, DesktopWindow>();
   /** Those of callers that have gone. */
   private static readonly leftWindows = new Set<DesktopWindow>();
   private static readonly rests = new PageRests();
@@ -130,6 +132,7 @@ export class PINDialog {
       devTools: showDevToolsOnPinPad,
     });
     PINDialog.windows.add(window);
+    PINDialog.waiting.set(this, window);
     AppContext.getInstance().setOverlay(true);
     const stopListening = desktop().listen('pin', (message, sender) =>
       sender === window ? this.answer(message, window) : undefined,
@@ -153,6 +156,7 @@ export class PINDialog {
     await isOver;
     stopWatching();
     PINDialog.windows.delete(window);
+    PINDialog.waiting.delete(this);
     AppContext.getInstance().setOverlay(false);
     // The user may have closed it while the right PIN was on its way.
     await this.checking;
@@ -290,9 +294,21 @@ export class PINDialog {
       }
     }
     this.loginSuccess = true;
+    this.shareLogin(token.loginSessionValidity);
     window.close();
     // The operation that needed the login may come from elsewhere, or fail: the windows would go on showing a lock.
     sendUpdate();
+  }
+
+  /** Other work may wait for the same login. Its windows close before the keyboard comes to them. */
+  private shareLogin(validity: number): void {
+    // Some tokens, and some keys, want the PIN each time.
+    if (validity === 0 || this.userType === UserType.CONTEXT_SPECIFIC) return;
+    for (const [other, window] of PINDialog.waiting) {
+      if (other.tokenId !== this.tokenId || other.userType !== this.userType) continue;
+      other.loginSuccess = true;
+      window.close();
+    }
   }
 }
 
