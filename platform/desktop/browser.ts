@@ -11,7 +11,8 @@ import type { DesktopLog } from './types';
 
 /** Every window begins with this page. An application window needs an address, and this one needs no network. */
 const BLANK_PAGE = 'data:text/html,<title>%20</title>';
-const NEW_WINDOW = /^\w+:\/\/newtab\/?$/;
+/** The browser goes on from the first of these addresses to another one, sometimes before it tells of the window. */
+const NEW_WINDOW = /^\w+:\/\/(newtab|new-tab-page[\w-]*)\/?$/;
 const OPEN_TIMEOUT_MS = 30_000;
 /** For a browser beside which there is none to try: on a busy machine it takes long. */
 const LAST_OPEN_TIMEOUT_MS = 120_000;
