@@ -3,6 +3,7 @@ import type { HksEnrollRecord } from '../../../common/cert-profile';
 import { ActionType, CertStatus, EnrollStatus } from '../../../common/enums';
 import { isOver } from '../../certops/operations/profile-state';
 import { findSent } from '../../certops/operations/renewal-proofs';
+import { isSuccessTitle } from '../../certops/operations/result-notices';
 import { certificateRegistry } from '../../server/records/certificate-registry';
 import { deletedCerts } from '../../server/records/deleted-certs';
 import { type HksCert, HksCertManager } from '../../server/records/hks-cert-manager';
@@ -44,13 +45,20 @@ export async function findSettled(stored: readonly StoredNotice[]): Promise<Stor
   });
 }
 
+/** Of notices that only ask for patience. */
+const WAITING_MESSAGES = [
+  'notice.msg.auto-enroll-needs-approval',
+  'notice.msg.auto-enroll-waits-for-approval',
+  'action.msg.issued-not-arrived',
+];
+
 function isOpen({ uniqueId = '', titleId, messageId, actionName }: StoredNotice): boolean {
   // The notice of a success bears the same name.
-  if (titleId.startsWith('notice.title.auto-')) return false;
+  if (isSuccessTitle(titleId)) return false;
   return (
     /^(RecoverKeyAction|RenewCertAction)-/.test(uniqueId) ||
     actionName === ActionType.EnrollCertAction ||
-    /-(approval|not-arrived)$/.test(messageId)
+    WAITING_MESSAGES.includes(messageId)
   );
 }
 

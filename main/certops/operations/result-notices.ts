@@ -56,7 +56,7 @@ function postSuccess(matter: Matter, result: CertOpsResult, certificate: Certifi
     userId,
   });
   if (type === 'recover' && postActionResponse?.success && hkwWebStatus !== CertStatus.VALID) {
-    notice.titleId = 'notice.title.auto-recover-success-pp-skip';
+    notice.titleId = RECOVERED_WITHOUT_SCRIPTS;
     notice.messageId = 'notice.msg.auto-recover-success-pp-skip';
   } else {
     const scripts = describe(postActionResponse);
@@ -95,6 +95,12 @@ const SUCCESS_TITLES: Record<AutoOperationType, Record<Scripts, TextKey>> = {
     failed: 'notice.title.auto-recover-success-pp-failed',
   },
 };
+
+const RECOVERED_WITHOUT_SCRIPTS = 'notice.title.auto-recover-success-pp-skip';
+
+/** Whether a notice with this title tells that a certificate has come by itself. */
+export const isSuccessTitle = (titleId: string): boolean =>
+  [RECOVERED_WITHOUT_SCRIPTS, ...Object.values(SUCCESS_TITLES).flatMap(Object.values)].includes(titleId);
 
 const SUCCESS_MESSAGES: Record<AutoOperationType | 'issueRecovery', Record<Scripts, TextKey>> = {
   enroll: {
