@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto';
-import { closeSync, fsyncSync, openSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { closeSync, fsyncSync, openSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
+import { renameHeld } from '../../platform/host/rename-held';
 
 /** Endings of files that were never finished. Nobody reads them. */
 export const UNFINISHED = '.tmp';
@@ -37,7 +38,7 @@ export function writeTogether(files: [path: string, text: string][], { durable =
   });
   try {
     for (const { unfinished, text } of written) writeNew(unfinished, text, durable);
-    for (const { unfinished, path } of written) renameSync(unfinished, path);
+    for (const { unfinished, path } of written) renameHeld(unfinished, path);
   } catch (error) {
     for (const { unfinished } of written) rmSync(unfinished, { force: true });
     throw error;

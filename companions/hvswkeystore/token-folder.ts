@@ -1,7 +1,8 @@
 import { createHash, randomBytes, timingSafeEqual } from 'node:crypto';
-import { lstatSync, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs';
+import { lstatSync, mkdirSync, readdirSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { CKR } from '../../platform/cryptoki/constants';
+import { renameHeld } from '../../platform/host/rename-held';
 import { isMissing, readJson, syncFolder, UNFINISHED, writeWhole } from './files';
 import { ENDING, ObjectFolder } from './object-folder';
 import { assertPinAllowed, completeRules, defaultRules, type PinRules } from './pin-rules';
@@ -173,7 +174,7 @@ export class TokenFolder {
     // In one step: whoever brings the token back must find nothing of it that is still being removed.
     const leaving = this.path + UNFINISHED;
     rmSync(leaving, { recursive: true, force: true });
-    renameSync(this.path, leaving);
+    renameHeld(this.path, leaving);
     rmSync(leaving, { recursive: true, force: true });
   }
 

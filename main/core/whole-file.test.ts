@@ -2,7 +2,6 @@ import { mkdtempSync, readdirSync, readFileSync, renameSync, utimesSync, writeFi
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, expect, it, vi } from 'vitest';
-import { Misc } from './misc';
 import { removeUnfinished, writeWholeFile } from './whole-file';
 
 vi.mock('node:fs', async (original) => {
@@ -20,7 +19,7 @@ beforeEach(() => {
   folder = mkdtempSync(join(homedir(), 'files-'));
   file = join(folder, 'config.json');
   writeFileSync(file, 'old');
-  vi.spyOn(Misc, 'isWin').mockReturnValue(true);
+  vi.spyOn(process, 'platform', 'get').mockReturnValue('win32');
 });
 
 it('waits for a virus scanner that holds the new file for a moment', () => {

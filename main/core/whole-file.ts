@@ -1,18 +1,18 @@
 import { randomUUID } from 'node:crypto';
-import { existsSync, readdirSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { Misc } from './misc';
+import { renameHeld } from '../../platform/host/rename-held';
 
+/** The program does without some of these files, so it waits no longer than half a second. */
 const RENAME_TRIES = 10;
-const RENAME_PAUSE_MS = 50;
 
 /** Writes the whole file or leaves the old one: a crash or a full disk never gives half a file. */
 export function writeWholeFile(file: string, data: string | Uint8Array): void {
   const temporary = `${file}.${randomUUID()}.tmp`;
   try {
     writeFileSync(temporary, data, { mode: 0o600, flush: true });
-    replace(temporary, file);
+    renameHeld(temporary, file, RENAME_TRIES);
   } catch (error) {
     rmSync(temporary, { force: true });
     throw error;
@@ -24,7 +24,7 @@ export async function writeWholeFileAsync(file: string, data: string): Promise<v
   const temporary = `${file}.${randomUUID()}.tmp`;
   try {
     await writeFile(temporary, data, { mode: 0o600, flush: true });
-    replace(temporary, file);
+    renameHeld(temporary, file, RENAME_TRIES);
   } catch (error) {
     rmSync(temporary, { force: true });
     throw error;
@@ -43,19 +43,5 @@ export function removeUnfinished(folder: string): void {
     const isLeft =
       UNFINISHED.test(name) && (statSync(file, { throwIfNoEntry: false })?.mtimeMs ?? startMs) < startMs;
     if (isLeft) rmSync(file, { force: true });
-  }
-}
-
-/** On Windows a virus scanner often holds a new file for a moment, and nobody can rename it then. */
-function replace(temporary: string, file: string): void {
-  for (let tries = 1; ; tries++) {
-    try {
-      renameSync(temporary, file);
-      return;
-    } catch (error) {
-      const isHeld = ['EPERM', 'EACCES', 'EBUSY'].includes((error as NodeJS.ErrnoException).code ?? '');
-      if (!Misc.isWin() || !isHeld || tries === RENAME_TRIES) throw error;
-      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, RENAME_PAUSE_MS);
-    }
   }
 }

@@ -1,5 +1,6 @@
-import { cpSync, existsSync, mkdirSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { cpSync, existsSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
+import { renameHeld } from '../../../platform/host/rename-held';
 import { TEMP_DIR, TOKEN_DIR } from '../../core/context-utils';
 
 /**
@@ -94,13 +95,13 @@ function moveMissing(from: string, to: string): void {
 /** In one step, and on one disk without any room. */
 function move(source: string, target: string): void {
   try {
-    renameSync(source, target);
+    renameHeld(source, target);
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'EXDEV') throw error;
     const whole = target + UNFINISHED;
     rmSync(whole, { recursive: true, force: true });
     cpSync(source, whole, { recursive: true });
-    renameSync(whole, target);
+    renameHeld(whole, target);
     rmSync(source, { recursive: true, force: true });
   }
 }
