@@ -64,6 +64,19 @@ it('keeps tokens in the order of their making, and their objects in the order of
   expect(labels(reopened)).toEqual(['c', 'a', 'b']);
 });
 
+it('calls its objects by the same handles in the next process, also when others have come or gone', () => {
+  const folder = newFolder();
+  const { session } = makeToken(load(folder));
+  const [gone, kept] = ['gone', 'kept'].map((label) => session.create(data(label)));
+  session.destroy(gone!);
+
+  const library = load(folder);
+  const next = openSession(library, library.C_GetSlotList(true)[0]!);
+  next.login(PIN);
+  next.create(data('new'));
+  expect([...next.find({ label: 'kept' })].map(({ handle }) => handle)).toEqual([kept!.handle]);
+});
+
 it('shows another process what is finished, changed and removed', () => {
   const folder = newFolder();
   const { session: ours } = makeToken(load(folder));

@@ -18,6 +18,8 @@ interface SessionObject {
 }
 
 let lastHandle = 0;
+/** The numbers of objects on the disk lie above all that this process counts. */
+const FIRST_STORED_HANDLE = 2 ** 32;
 
 /**
  * One token as this process uses it: who is logged in, the objects that live only in sessions, and the numbers
@@ -202,12 +204,15 @@ export class Token {
     }
   }
 
+  /** The random part of the object's name, so that it is the same in each process: web pages keep it. */
   private handleOf(name: string): number {
     const known = this.handles.get(name);
     if (known !== undefined) return known;
-    this.handles.set(name, ++lastHandle);
-    this.names.set(lastHandle, name);
-    return lastHandle;
+    let handle = FIRST_STORED_HANDLE + (Number.parseInt(name.slice(-8), 16) || 0);
+    while (this.names.has(handle)) handle++;
+    this.handles.set(name, handle);
+    this.names.set(handle, name);
+    return handle;
   }
 
   private describePin(role: Role): object {
