@@ -2,21 +2,20 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import type { Writable } from 'node:stream';
 import type { Browser, Page, Target } from 'puppeteer-core';
 import { prepareProfile } from './browser-profile';
 import { findBrowsers, rootArguments } from './find-browser';
+import { BLANK_PAGE, onRefusal, watchFirstPage } from './first-page';
 import { ORIGIN } from './page-server';
 import { isMacApplication, openInUsersInstance } from './system-browser';
 import type { DesktopLog } from './types';
 
-/** Every window begins with this page. An application window needs an address, and this one needs no network. */
-const BLANK_PAGE = 'data:text/html,<title>%20</title>';
 /** The browser goes on from the first of these addresses to another one, sometimes before it tells of the window. */
 const NEW_WINDOW = /^\w+:\/\/(newtab|new-tab-page[\w-]*)\/?$/;
 const OPEN_TIMEOUT_MS = 30_000;
 /** For a browser beside which there is none to try: on a busy machine it takes long. */
 const LAST_OPEN_TIMEOUT_MS = 120_000;
-const RELOAD_INTERVAL_MS = 100;
 /** On a busy machine the browser writes for long what the pages have stored. */
 const CLOSE_TIMEOUT_MS = 20_000;
 
@@ -184,10 +183,10 @@ export class Chromium {
     prepareProfile(profile);
     const args = [...ARGUMENTS, `--user-data-dir=${profile}`, `--app=${BLANK_PAGE}`, ...rootArguments()];
     if (this.options.debuggingPort) args.push('--remote-debugging-port=0');
-    // Forbidden to be steered, the browser starts and never answers.
     const patience = new AbortController();
-    const timer = setTimeout(() => patience.abort(), timeout);
-    const browser = await launch({
+    const timer = setTimeout(() => patience.abort(new Error('It does not answer')), timeout);
+    const stopListening = onRefusal(executablePath, (reason) => patience.abort(reason));
+    const launching = launch({
       executablePath,
       args,
       pipe: true,
@@ -200,7 +199,15 @@ export class Chromium {
       timeout,
       protocolTimeout: 0,
       signal: patience.signal,
-    }).finally(() => clearTimeout(timer));
+    });
+    const browser = await launching
+      .catch((error) => {
+        throw patience.signal.reason ?? error;
+      })
+      .finally(() => {
+        clearTimeout(timer);
+        stopListening();
+      });
     this.browser = browser;
     this.pageCount = 0;
     browser.once('disconnected', () => {
@@ -215,7 +222,7 @@ export class Chromium {
     ]);
     const [first] = await Promise.all([
       opened,
-      this.watchDownloads(browser).then(() => reloadStopped(browser, opened)),
+      this.watchDownloads(browser).then(() => watchFirstPage(browser, opened)),
     ]);
     if (!first) throw new Error('The browser ended at its start');
     browser.on('targetcreated', (target) => this.onTarget(target));
@@ -245,11 +252,12 @@ export class Chromium {
     if (!browser?.connected || !running) return undefined;
     const args = running.spawnargs.slice(1).filter((arg) => !arg.startsWith('--remote-debugging-port'));
     const starter = spawn(running.spawnfile, args, {
-      // Should the program end now, with the running process, the second start becomes a browser of its own. Only the
-      // pipe ends that one too: nobody could use the profile any more.
       stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
       detached: process.platform !== 'win32',
     });
+    // Where the second start finds nobody to hand over to, it becomes a browser of its own, which only the end of its pipe
+    // ends: nobody could use the profile any more.
+    (starter.stdio[3] as Writable).end();
     const disconnected = new Promise<undefined>((resolve) =>
       browser.once('disconnected', () => resolve(undefined)),
     );
@@ -257,7 +265,9 @@ export class Chromium {
     const arrived = new Promise<Target>((resolve) => {
       this.awaited = resolve;
     });
-    const target = await Promise.race([arrived, disconnected, failed, wait(LAST_OPEN_TIMEOUT_MS)]);
+    // The start itself takes long on a busy machine. Once it has ended, the window is there soon, or never.
+    const late = exited(starter).then(() => wait(OPEN_TIMEOUT_MS));
+    const target = await Promise.race([arrived, disconnected, failed, late, wait(LAST_OPEN_TIMEOUT_MS)]);
     this.awaited = undefined;
     if (target) return pageOf(target);
     // Without a running process to hand over to, the second start would have become a browser of its own.
@@ -325,27 +335,6 @@ function withoutSecondNames(programs: string[]): string[] {
 }
 
 const isPage = (target: Target) => target.type() === 'page' && !target.url().startsWith('devtools:');
-
-/**
- * Escape can stop the first page before it has an address. Nobody would hear of its window then, so it loads again,
- * deaf to keys.
- */
-async function reloadStopped(browser: Browser, opened: Promise<unknown>): Promise<void> {
-  const isOver = opened.then(
-    () => true,
-    () => true,
-  );
-  const session = await browser.target().createCDPSession();
-  do {
-    const { targetInfos } = await session.send('Target.getTargets');
-    const stopped = targetInfos.find(({ type, url }) => type === 'page' && url === '');
-    if (!stopped) continue;
-    const page = await session.connection()!.createSession(stopped);
-    await page.send('Input.setIgnoreInputEvents', { ignore: true });
-    await page.send('Page.navigate', { url: BLANK_PAGE });
-    await page.detach();
-  } while (!(await Promise.race([isOver, wait(RELOAD_INTERVAL_MS)])));
-}
 
 async function pageOf(target: Target): Promise<Page> {
   const page = await target.page();

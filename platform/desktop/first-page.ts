@@ -1,0 +1,56 @@
+import type { ChildProcess } from 'node:child_process';
+import { subscribe, unsubscribe } from 'node:diagnostics_channel';
+import { setTimeout as delay } from 'node:timers/promises';
+import type { Browser } from 'puppeteer-core';
+
+/** What can keep a browser's first page from the program: a key that stops it, and the policies of companies. */
+
+/** Every window begins with this page. An application window needs an address, and this one needs no network. */
+export const BLANK_PAGE = 'data:text/html,<title>%20</title>';
+
+const LOOK_INTERVAL_MS = 100;
+/** So often in a row the page has to be there, and closed to everybody, before that counts as forbidden. */
+const CLOSED_LOOKS = 10;
+/** It comes in place of the page where everybody has to sign in to the browser first. */
+const PROFILE_LIST = /^\w+:\/\/profile-picker\b/;
+/** The browser says so on its error output alone, and never answers. */
+const REFUSAL = 'DevTools remote debugging is disallowed by the system admin.';
+
+/** The library keeps the output of the browser to itself, but not that it has started it. */
+export function onRefusal(program: string, tell: (reason: Error) => void): () => void {
+  const onProcess = (message: unknown) => {
+    const { process: started } = message as { process: ChildProcess };
+    started.once('spawn', () => {
+      if (started.spawnfile !== program) return;
+      started.stderr?.on('data', (text: Buffer) => text.includes(REFUSAL) && tell(new Error(REFUSAL)));
+    });
+  };
+  subscribe('child_process', onProcess);
+  return () => unsubscribe('child_process', onProcess);
+}
+
+/**
+ * Escape can stop the first page before it has an address. Nobody would hear of its window then, so it loads again,
+ * deaf to keys. Throws when a company's policies let nobody have the page.
+ */
+export async function watchFirstPage(browser: Browser, opened: Promise<unknown>): Promise<void> {
+  const isOver = opened.then(
+    () => true,
+    () => true,
+  );
+  const session = await browser.target().createCDPSession();
+  let closedLooks = 0;
+  do {
+    const { targetInfos } = await session.send('Target.getTargets');
+    if (targetInfos.some(({ url }) => PROFILE_LIST.test(url))) throw new Error('It asks for a sign-in first');
+    const isClosed = targetInfos.some(({ url, attached }) => url === BLANK_PAGE && !attached);
+    closedLooks = isClosed ? closedLooks + 1 : 0;
+    if (closedLooks === CLOSED_LOOKS) throw new Error('Its pages may not be steered');
+    const stopped = targetInfos.find(({ type, url }) => type === 'page' && url === '');
+    if (!stopped) continue;
+    const page = await session.connection()!.createSession(stopped);
+    await page.send('Input.setIgnoreInputEvents', { ignore: true });
+    await page.send('Page.navigate', { url: BLANK_PAGE });
+    await page.detach();
+  } while (!(await Promise.race([isOver, delay(LOOK_INTERVAL_MS)])));
+}
