@@ -34,19 +34,31 @@ export async function takeKeys(page: Page, session: CDPSession): Promise<void> {
   await page.bringToFront();
 }
 
-/** The middle of the screen that the window lies on; `above` is the part of the free height that is left above it. */
-export async function middleOfScreen(
-  page: Page,
-  size: { width: number; height: number },
-  above = 1 / 2,
-): Promise<Bounds> {
+export interface Size {
+  width: number;
+  height: number;
+}
+
+/** The size, or as much of it as there is room for on the screen that the window lies on. */
+export async function fitScreen(page: Page, size: Size): Promise<Size> {
+  return smaller(size, await page.evaluate(findScreen));
+}
+
+/** The middle of that screen; `above` is the part of the free height that is left above the window. */
+export async function middleOfScreen(page: Page, wanted: Size, above = 1 / 2): Promise<Bounds> {
   const screen = await page.evaluate(findScreen);
+  const size = smaller(wanted, screen);
   return {
-    left: screen.left + Math.max(0, Math.round((screen.width - size.width) / 2)),
-    top: screen.top + Math.max(0, Math.round((screen.height - size.height) * above)),
+    left: screen.left + Math.round((screen.width - size.width) / 2),
+    top: screen.top + Math.round((screen.height - size.height) * above),
     ...size,
   };
 }
+
+const smaller = (a: Size, b: Size): Size => ({
+  width: Math.min(a.width, b.width),
+  height: Math.min(a.height, b.height),
+});
 
 /** Runs in the page. A second screen begins where the first one ends. */
 function findScreen() {

@@ -85,6 +85,8 @@ export class MessageBoxes {
     await session.send('Input.setIgnoreInputEvents', { ignore: true });
     // The empty page may still be on its way, and would wipe the box away.
     await loadDeaf(page, 'data:text/html,<!doctype html><meta charset="utf-8">');
+    // The mouse's "back" button would lead to the empty page, and count as the answer too.
+    await session.send('Page.resetNavigationHistory');
     const asker: Asker = {
       kind: 'box',
       get native() {

@@ -12,7 +12,7 @@ import type { ReceiveChannel } from '../../common/channels';
 import { type Platform, platform } from '../host';
 import type { Asker, Askers } from './askers';
 import { Emitter } from './events';
-import { type Bounds, middleOfScreen, raise, takeKeys } from './frame';
+import { type Bounds, fitScreen, middleOfScreen, raise, type Size, takeKeys } from './frame';
 import { type Messaging, parsePageMessage } from './messaging';
 import { ORIGIN, servePage } from './page-server';
 import type { NativeWindow } from './surface';
@@ -49,7 +49,7 @@ export class BrowserWindow extends Emitter<WindowEvents> implements DesktopWindo
   private page: Page | undefined;
   private session: CDPSession | undefined;
   private title: string;
-  private size: { width: number; height: number };
+  private size: Size;
   /** Changes of the frame, strictly one after the other. */
   private frameChanges: Promise<unknown> = Promise.resolve();
 
@@ -75,8 +75,12 @@ export class BrowserWindow extends Emitter<WindowEvents> implements DesktopWindo
     this.opening ??= this.open();
     const page = await this.opening;
     if (!page || this.isDestroyed) return;
+    const hasPages = this.isLoaded && !this.options.dialog;
     try {
       await page.goto(`${ORIGIN}/?${new URLSearchParams(query)}`);
+      // The mouse's "back" button leads to the pages of the dashboard, but not to the empty one with which each window
+      // begins, nor to what a dialog has asked before.
+      if (!hasPages) await this.session?.send('Page.resetNavigationHistory');
     } catch (error) {
       if (!this.isDestroyed) this.host.log.error(`"${this.title}" did not load: ${(error as Error).message}`);
     }
@@ -110,7 +114,7 @@ export class BrowserWindow extends Emitter<WindowEvents> implements DesktopWindo
 
   setSize(width: number, height: number): void {
     this.size = { width, height };
-    this.changeBounds(() => ({ width, height }));
+    this.changeBounds((page) => fitScreen(page, this.size));
   }
 
   center(): void {
@@ -267,12 +271,13 @@ export class BrowserWindow extends Emitter<WindowEvents> implements DesktopWindo
 
   /** The browser lets the user resize every window at will. */
   private keepSize(): void {
-    this.changeBounds((_page, current) => {
-      if (this.options.dialog) return this.size;
+    this.changeBounds(async (page, current) => {
+      const size = await fitScreen(page, this.size);
+      if (this.options.dialog) return size;
       if (current.windowState !== 'normal') return {};
       return {
-        width: Math.max(this.size.width, current.width!),
-        height: Math.max(this.size.height, current.height!),
+        width: Math.max(size.width, current.width!),
+        height: Math.max(size.height, current.height!),
       };
     });
   }
@@ -325,6 +330,15 @@ function withoutBrowserTools(): void {
     },
     true,
   );
+  // The browser would show a file in a window of its own, and leave a copy of it.
+  for (const event of ['dragover', 'drop'] as const) {
+    window.addEventListener(event, (drag) => {
+      const isTaken = (drag.target as Element).matches('input[type=file]:enabled');
+      if (isTaken || !drag.dataTransfer?.types.includes('Files')) return;
+      drag.preventDefault();
+      drag.dataTransfer.dropEffect = 'none';
+    });
+  }
   // The browser shows the address of the link under the pointer. Within a window it tells the user nothing.
   window.addEventListener('mousemove', ({ target }) => {
     const link = (target as Element).closest<HTMLAnchorElement>('a[href]');

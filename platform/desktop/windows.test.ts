@@ -5,6 +5,7 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
+  readlinkSync,
   rmSync,
   writeFileSync,
 } from 'node:fs';
@@ -188,6 +189,39 @@ exec '${findBrowser()}' "$@" --app=${link}
     await eventually(async () => expect(await title()).toBe('Newer'));
   });
 
+  it.each([
+    { kind: 'a window', dialog: false, pages: ['first', 'second'] },
+    { kind: 'a dialog', dialog: true, pages: ['second'] },
+  ])('the "back" button finds in $kind: $pages', async ({ dialog, pages }) => {
+    const window = await open({ dialog }, { target: 'first' });
+    await window.load({ target: 'second' });
+    const session = await (await pageOf(window)).createCDPSession();
+    const { entries } = await session.send('Page.getNavigationHistory');
+    expect(entries.map(({ url }) => new URL(url).searchParams.get('target'))).toEqual(pages);
+  });
+
+  it('takes a file that is dropped only where it asks for one', async () => {
+    const page = await pageOf(await open());
+    const isRefused = (selector: string, content: 'file' | 'text') =>
+      page.$eval(
+        selector,
+        (place, kind) => {
+          const dataTransfer = new DataTransfer();
+          if (kind === 'file') dataTransfer.items.add(new File(['key'], 'key.p12'));
+          else dataTransfer.setData('text/plain', 'name');
+          const options = { dataTransfer, bubbles: true, cancelable: true };
+          return ['dragover', 'drop'].map((type) => !place.dispatchEvent(new DragEvent(type, options)));
+        },
+        content,
+      );
+    await page.evaluate(() =>
+      document.body.append(Object.assign(document.createElement('input'), { type: 'file' })),
+    );
+    expect(await isRefused('body', 'file')).toEqual([true, true]);
+    expect(await isRefused('body', 'text')).toEqual([false, false]);
+    expect(await isRefused('input', 'file')).toEqual([false, false]);
+  });
+
   it('hides the address of a link of its own from the pointer, and follows it', async () => {
     const page = await pageOf(await open());
     await page.hover('#inside');
@@ -238,6 +272,22 @@ exec '${findBrowser()}' "$@" --app=${link}
     );
   });
 
+  it('leaves no part of itself below a small screen, also when it gets a larger page', async () => {
+    const window = await open();
+    const page = await pageOf(window);
+    // As on a notebook whose user has everything at 150 percent.
+    await page.evaluate(() => {
+      for (const [name, value] of Object.entries({ availWidth: 650, availHeight: 450 })) {
+        Object.defineProperty(screen, name, { value });
+      }
+    });
+    const place = () => page.evaluate(() => [screenX, screenY, outerWidth, outerHeight]);
+    window.center();
+    await eventually(async () => expect(await place()).toEqual([0, 0, 650, 450]));
+    window.setSize(900, 400);
+    await eventually(async () => expect(await place()).toEqual([0, 0, 650, 400]));
+  });
+
   it.each([
     { way: 'the page', close: (page: Page) => page.evaluate(() => window.close()) },
     { way: 'its frame', close: (page: Page) => page.close() },
@@ -261,6 +311,20 @@ exec '${findBrowser()}' "$@" --app=${link}
     await closed;
     expect(log.warn).toHaveBeenCalledWith(expect.stringContaining('The browser ended'));
     expect(await (await pageOf(await open())).evaluate(() => document.title)).toBe('Test window');
+  });
+
+  it('opens in a new browser soon when the system has cleaned away what leads to the running one', async () => {
+    await open();
+    const socket = readlinkSync(join(machine.home, 'application/browser/SingletonSocket'));
+    rmSync(dirname(socket), { recursive: true });
+    const setTimer = vi.spyOn(globalThis, 'setTimeout');
+    const opening = open({ title: 'Next' });
+    await eventually(() => {
+      const [run] = setTimer.mock.calls.find(([, delayMs]) => delayMs === 30_000)!;
+      run();
+    });
+    setTimer.mockRestore();
+    expect(await (await pageOf(await opening)).evaluate(() => document.title)).toBe('Next');
   });
 
   it('opens again right after the last one has closed', async () => {
@@ -466,6 +530,39 @@ describe('what leaves a window', () => {
     await eventually(() => expect(notify.mock.calls).toEqual([[{ title: 'Not saved', body: 'key.p12' }]]));
     rmSync(downloads);
   });
+});
+
+it.each([
+  {
+    policy: 'nobody may see into its pages',
+    targets: [{ targetId: 'p', type: 'page', url: 'data:text/html,<title>%20</title>', attached: false }],
+    reason: 'Its pages may not be steered',
+  },
+  {
+    policy: 'everybody signs in first',
+    targets: [{ targetId: 'p', type: 'browser_ui', url: 'chrome://profile-picker/?startup', attached: true }],
+    reason: 'It asks for a sign-in first',
+  },
+  {
+    policy: 'nobody may steer it',
+    complaint: 'DevTools remote debugging is disallowed by the system admin.',
+    reason: 'DevTools remote debugging is disallowed by the system admin.',
+  },
+])('a browser whose company says that $policy is given up soon', async ({ targets, complaint, reason }) => {
+  await earlierBrowserEnds();
+  const browser = join(mkdtempSync(join(machine.home, 'company-')), 'browser');
+  const standIn = join(import.meta.dirname, 'fixture/closed-browser.mjs');
+  const command = complaint
+    ? `echo '${complaint}' >&2; exec sleep 300`
+    : `TARGETS='${JSON.stringify(targets)}' exec '${process.execPath}' '${standIn}'`;
+  writeFileSync(browser, `#!/bin/sh\n${command}\n`, { mode: 0o755 });
+  vi.stubEnv('HKW_BROWSER', browser);
+  const window = desktop.openWindow({ title: 'Test window', width: 700, height: 500 });
+  // The only browser has two minutes otherwise.
+  await window.load();
+  vi.unstubAllEnvs();
+  expect(window.isDestroyed).toBe(true);
+  expect(log.warn).toHaveBeenLastCalledWith(`${browser} opens no window: ${reason}`);
 });
 
 it('without a browser, a window closes, a message box counts as closed, and a notice tells why', async () => {
