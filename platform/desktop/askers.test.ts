@@ -2,6 +2,7 @@ import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import type { Page } from 'puppeteer-core';
 import { afterAll, afterEach, beforeAll, describe, expect, it, onTestFinished, vi } from 'vitest';
+import { type Asker, Askers } from './askers';
 import { Keyboard } from './fixture/keyboard';
 import { eventually, SeenDesktop } from './fixture/seen-desktop';
 import type { DesktopWindow, MessageBoxOptions } from './types';
@@ -127,6 +128,13 @@ describe('a window beside others that wait for an answer', () => {
     await expectNext('Question remove,above');
     vi.unstubAllEnvs();
   });
+});
+
+it('a dialog can be used soon, though the system never says whether it has put it above the one before', async () => {
+  const asker: Asker = { kind: 'dialog', native: { processId: 1, title: '' }, raise: async () => {} };
+  const askers = new Askers({ keepAbove: () => new Promise(() => {}) }, seen.log);
+  await askers.add(asker);
+  await askers.add({ ...asker });
 });
 
 describe('a message box', () => {

@@ -13,6 +13,8 @@ export interface Asker {
 
 /** A browser's frame takes the title over from the page a moment later, on a busy machine after seconds. */
 const TITLE_DELAYS_MS = [0, 100, 200, 400, 800, 1600];
+/** Until then a window is deaf, and who sees it types already. */
+const LONGEST_WAIT_MS = 1000;
 
 /**
  * The dialogs and message boxes that the user sees. Dialogs lie above all other programs where the system can do that.
@@ -34,12 +36,12 @@ export class Askers {
     return [...this.open].at(-1);
   }
 
-  /** Resolves once no other one hides it: nobody should type into what he doesn't see. */
+  /** Resolves once no other one hides it, or soon: nobody should type into what he doesn't see. */
   async add(asker: Asker): Promise<void> {
     const isHidden = this.above.size > 0;
     this.open.add(asker);
     this.arrange();
-    if (isHidden) await this.moves;
+    if (isHidden) await Promise.race([this.moves, delay(LONGEST_WAIT_MS)]);
   }
 
   remove(asker: Asker): void {
