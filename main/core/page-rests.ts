@@ -2,46 +2,26 @@ import type { Caller } from './caller';
 
 const MINUTE_MS = 60_000;
 
-/** So many windows may a page open in vain within a minute. Nobody could type before it is closed otherwise. */
-const MOST_IN_VAIN = 2;
+/** Each takes the keyboard: nobody could type, nor close the page, if they came without end. */
+const MOST_WINDOWS = 5;
 
-interface VainWindow {
-  host: string;
-  atMs: number;
-  /** Why it was in vain. */
-  reason: string;
-  counts: boolean;
+/** Those that web pages have opened lately, for PINs and for certificates. */
+let windows: { host: string; atMs: number }[] = [];
+
+/** Counts the window that is about to open. False when a web page has to rest first; the user's own programs never do. */
+export function mayOpenWindow({ origin }: Caller): boolean {
+  if (origin === undefined) return true;
+  const host = hostOf(origin);
+  const atMs = performance.now();
+  windows = windows.filter((each) => atMs - each.atMs < MINUTE_MS);
+  if (windows.filter((each) => each.host === host).length >= MOST_WINDOWS) return false;
+  windows.push({ host, atMs });
+  return true;
 }
 
-/** The web pages that have to rest before they open another window. The user's own programs have no origin, and never do. */
-export class PageRests {
-  private windows: VainWindow[] = [];
-  /** By host, until when. */
-  private readonly rests = new Map<string, number>();
-
-  isResting({ origin }: Caller): boolean {
-    return origin !== undefined && performance.now() < (this.rests.get(hostOf(origin)) ?? 0);
-  }
-
-  /** So many within a minute are `free` for this reason. */
-  countVain({ origin }: Caller, reason: string, free = 0): void {
-    if (origin === undefined) return;
-    const host = hostOf(origin);
-    const atMs = performance.now();
-    this.windows = this.windows.filter((each) => atMs - each.atMs < MINUTE_MS);
-    const own = this.windows.filter((each) => each.host === host);
-    const counts = own.filter((each) => each.reason === reason).length >= free;
-    this.windows.push({ host, atMs, reason, counts });
-    const inVain = own.filter((each) => each.counts).length + Number(counts);
-    if (inVain >= MOST_IN_VAIN) this.rests.set(host, atMs + MINUTE_MS);
-  }
-
-  /** The user has used a window of this page: he wants them. */
-  forget({ origin }: Caller): void {
-    if (origin === undefined) return;
-    const host = hostOf(origin);
-    this.windows = this.windows.filter((each) => each.host !== host);
-  }
+/** The user has logged in for this page: he wants its windows. */
+export function forgetWindows({ origin }: Caller): void {
+  if (origin !== undefined) windows = windows.filter(({ host }) => host !== hostOf(origin));
 }
 
 /** A page can open frames from each port of its host. Some have no host. */

@@ -157,7 +157,6 @@ describe('The PIN window of a page that has gone', () => {
 });
 
 describe('A page that opens PIN windows in vain', () => {
-  const TOO_OFTEN = { success: false, error: expect.stringContaining('too often') };
   const openWindow = async (caller: Caller, end: (window: RecordingWindow) => void) => {
     const { length } = desktop.windows;
     const login = ask(caller);
@@ -166,49 +165,34 @@ describe('A page that opens PIN windows in vain', () => {
     expect(await login).toEqual(CANCELED);
   };
   const refuse = (caller: Caller) => openWindow(caller, (window) => type(window, ''));
-  const reload = (origin: string) => {
-    const page = new AbortController();
-    return openWindow({ kind: 'client', origin, gone: page.signal }, () => page.abort());
-  };
 
-  it('rests for a minute after two that the user has closed, with its whole host and nobody else', async () => {
+  it('may open five in a minute, closed by the user or loaded anew, with its whole host and nobody else', async () => {
     const page: Caller = { kind: 'client', origin: 'https://a.portal.example' };
+    const loaded = new AbortController();
     await refuse(page);
-    vi.advanceTimersByTime(61_000);
-    await refuse(page);
-    await refuse(page);
+    vi.advanceTimersByTime(30_000);
+    await openWindow({ ...page, gone: loaded.signal }, () => loaded.abort());
+    for (let times = 3; times <= 5; times++) await refuse(page);
     for (const origin of [page.origin, 'https://a.portal.example:444']) {
-      expect(await ask({ kind: 'client', origin })).toEqual(TOO_OFTEN);
+      const error = expect.stringContaining('too often');
+      expect(await ask({ kind: 'client', origin })).toEqual({ success: false, error });
     }
-    const others: Caller[] = [
-      { kind: 'client', origin: 'https://b.portal.example' },
-      { kind: 'client' },
-      { kind: 'client' },
-      { kind: 'client' },
-      { kind: 'user' },
-    ];
+    const program: Caller = { kind: 'client' };
+    const others = [...Array(6).fill(program), { ...program, origin: 'https://b.portal.example' }];
     for (const caller of others) await refuse(caller);
-    vi.advanceTimersByTime(61_000);
+    vi.advanceTimersByTime(31_000);
     await refuse(page);
   });
 
   it('begins anew once the user has logged in for it', async () => {
     const page: Caller = { kind: 'client', origin: 'https://signing.example' };
-    for (let documents = 1; documents <= 3; documents++) {
-      await refuse(page);
+    for (let documents = 1; documents <= 2; documents++) {
+      for (let times = 1; times <= 4; times++) await refuse(page);
       const login = ask(page);
       type(await nextWindow(), PIN);
       expect(await login).toEqual({ success: true, error: '' });
       await manager.logout('ETOKEN-0', UserType.USER);
     }
-  });
-
-  it('may be loaded anew four times in a minute', async () => {
-    const origin = 'https://reloaded.example';
-    for (let times = 1; times <= 4; times++) await reload(origin);
-    await refuse({ kind: 'client', origin });
-    await reload(origin);
-    expect(await ask({ kind: 'client', origin })).toEqual(TOO_OFTEN);
   });
 });
 

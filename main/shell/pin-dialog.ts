@@ -13,7 +13,7 @@ import { ConfigManager } from '../core/config/config-manager';
 import { toLogText } from '../core/log-text';
 import { Logger } from '../core/logger';
 import { Misc } from '../core/misc';
-import { PageRests } from '../core/page-rests';
+import { forgetWindows, mayOpenWindow } from '../core/page-rests';
 import { waitForEnd } from '../core/program';
 import { onLanguageChange, t } from '../locales';
 import type { Slot } from '../pkcs11/slot';
@@ -24,6 +24,7 @@ import { assertSameCard } from '../token/same-card';
 import { sendUpdate } from '../token/send-update';
 import { tokenOfSlot } from '../token/token-of-slot';
 import { AppContext } from './app-context';
+import { leaveOpen } from './left-windows';
 import { PinState } from './pin-state';
 
 const log = Logger.getLogger('PINDialog');
@@ -35,18 +36,20 @@ const HEIGHT_WITH_INFO = 430;
 /** The window holds up all other work on its token. */
 const LONGEST_SILENCE_MS = 600_000;
 const LOOK_MS = 1000;
-/** How long the window stays at most when its page has gone. */
-const STAY_MS = 60_000;
-/** By then the keyboard is back, where a page has only closed another window of ours. */
-const UNUSED_MS = 2000;
-/** Who knows his PIN has entered it a second after the next window has come. */
-const LEFT_LOOK_MS = 200;
-/** Within a minute: people load a page anew while it asks. */
-const FREE_RELOADS = 4;
 
 const LOGGED_IN_ALREADY: unknown[] = [CKR.USER_ALREADY_LOGGED_IN, CKR.USER_ANOTHER_ALREADY_LOGGED_IN];
 
 const SENDER: Sender = 'PinPad';
+
+/** How it has ended that somebody was asked for his PIN. */
+type End =
+  | 'logged in'
+  /** Nobody waits for the login any more. */
+  | 'page gone'
+  /** By the user, or by the end of the program. */
+  | 'closed'
+  /** Nobody has answered. */
+  | 'silent';
 
 /** Asks for a token's PIN in a window of its own, as often as it takes. The PIN goes straight into the login. */
 export class PINDialog {
@@ -55,9 +58,6 @@ export class PINDialog {
   static readonly windows = new Set<DesktopWindow>();
   /** With their windows, those that wait for a login. */
   private static readonly waiting = new Map<PINDialog, DesktopWindow>();
-  /** Those of callers that have gone. */
-  private static readonly leftWindows = new Set<DesktopWindow>();
-  private static readonly rests = new PageRests();
   /** By token hash, the latest request that had come when the user refused, or when nobody answered. */
   private static readonly refusals = new Map<string, { turn: number; silence?: Error }>();
 
@@ -110,26 +110,45 @@ export class PINDialog {
     const refusal = PINDialog.refusals.get(token.hash);
     // Whoever refuses once has refused all that had come by then, but for what he asked for himself.
     if (refusal && caller.kind !== 'user' && currentTurn() <= refusal.turn) return giveUp(refusal.silence);
-    if (PINDialog.rests.isResting(caller)) throw new Error(t('error.asked-too-often'));
     assertSameCard(token);
     // Since the token was loaded, wrong PINs may have locked it.
     this.token.update();
     if (caller.kind === 'schedule' && (state.isLocked || state.isSpared)) throw new Error(state.lockedText);
-    const { label, manufacturerID } = this.token;
+    if (!mayOpenWindow(caller)) throw new Error(t('error.asked-too-often'));
+    const end = await this.ask(token);
+    switch (end) {
+      case 'logged in':
+        forgetWindows(caller);
+        return false;
+      case 'page gone':
+        return true;
+      case 'closed':
+      case 'silent':
+        PINDialog.refusals.set(token.hash, { turn: latestTurn(), silence: this.silence });
+        // A check takes a refusal for an answer until the next day.
+        if (caller.kind === 'schedule' && end === 'closed' && !this.isCanceled) await waitForEnd();
+        if (state.isLocked || state.isSpared) throw new Error(state.lockedText);
+        return giveUp(this.silence);
+    }
+  }
+
+  /** Throws when the login can't succeed, whatever the PIN. */
+  private async ask(token: BaseToken): Promise<End> {
+    const { caller, tokenId } = this;
     if (PINDialog.info?.caller === caller) {
       this.infoMsg = PINDialog.info.text;
       PINDialog.clearInfoMsg();
     }
-    const { tokenId, infoMsg } = this;
-    log.debug(`login():${JSON.stringify({ label, manufacturerID, tokenId, infoMsg })}`);
+    const { infoMsg } = this;
+    const { label, manufacturerID } = this.token;
+    log.debug(`ask():${JSON.stringify({ label, manufacturerID, tokenId, infoMsg })}`);
 
-    const { showDevToolsOnPinPad } = AppContext.getInstance();
     const window = desktop().openWindow({
       title: 'Token Logon',
       width: WIDTH,
       height: infoMsg === '' ? HEIGHT : HEIGHT_WITH_INFO,
       dialog: true,
-      devTools: showDevToolsOnPinPad,
+      devTools: AppContext.getInstance().showDevToolsOnPinPad,
     });
     PINDialog.windows.add(window);
     PINDialog.waiting.set(this, window);
@@ -161,23 +180,16 @@ export class PINDialog {
     // The user may have closed it while the right PIN was on its way.
     await this.checking;
     if (this.failure) throw this.failure;
-    if (this.loginSuccess) {
-      PINDialog.rests.forget(caller);
-      return false;
+    if (this.loginSuccess) return 'logged in';
+    if (window.isDestroyed) return this.silence ? 'silent' : 'closed';
+    if (isShown) {
+      leaveOpen(window, PINDialog.windows);
+      // Without its field.
+      void this.load(window);
+    } else {
+      window.close();
     }
-    if (!window.isDestroyed) {
-      PINDialog.rests.countVain(caller, 'page gone', FREE_RELOADS);
-      if (isShown) this.leave(window);
-      else window.close();
-      return true;
-    }
-    const { silence } = this;
-    if (!silence) PINDialog.rests.countVain(caller, 'closed by the user');
-    PINDialog.refusals.set(token.hash, { turn: latestTurn(), silence });
-    // A check takes a refusal for an answer until the next day.
-    if (caller.kind === 'schedule' && !silence && !this.isCanceled) await waitForEnd();
-    if (state.isLocked || state.isSpared) throw new Error(state.lockedText);
-    return giveUp(silence);
+    return 'page gone';
   }
 
   private load(window: DesktopWindow): Promise<void> {
@@ -199,28 +211,6 @@ export class PINDialog {
   /** Somebody waits for the login. */
   private get isAwaited(): boolean {
     return !this.caller.gone?.aborted;
-  }
-
-  /**
-   * The window of a page that has gone stays without its field until the user has gone on. A page that gets the keyboard
-   * back while he types gets the rest of his PIN, and may have gone for just that.
-   */
-  private leave(window: DesktopWindow): void {
-    const leftMs = performance.now();
-    let usedMs = leftMs;
-    PINDialog.leftWindows.add(window);
-    const look = setInterval(() => {
-      const nowMs = performance.now();
-      if (desktop().isDialogFocused) usedMs = nowMs;
-      const others = [...PINDialog.windows, ...PINDialog.leftWindows].filter((each) => each !== window);
-      const hasSuccessor = others.some(({ isFocused }) => isFocused);
-      if (hasSuccessor || nowMs - usedMs > UNUSED_MS || nowMs - leftMs > STAY_MS) window.close();
-    }, LEFT_LOOK_MS);
-    window.on('closed', () => {
-      PINDialog.leftWindows.delete(window);
-      clearInterval(look);
-    });
-    void this.load(window);
   }
 
   /** Closes the window once nobody gives an answer, or none helps. */

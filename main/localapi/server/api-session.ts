@@ -157,7 +157,10 @@ export function sendText(res: Response, reply: object): void {
 function callerOf({ headers, socket }: Request, res: Response): Caller {
   const isForwarded = socket.localPort !== APIDispatcher.getInstance().port;
   const places = TokenManager.getInstance().getPlaces();
-  return { kind: 'client', origin: headers.origin, isForwarded, gone: goneSignal(res), places };
+  // The system's token extension signs for the user's own programs. A page can't send its name: browsers ask whether it may.
+  const isSystem = requestContextOf(headers).requestor === 'system';
+  const origin = isSystem ? undefined : headers.origin;
+  return { kind: 'client', origin, isForwarded, gone: goneSignal(res), places };
 }
 
 function withContext(command: string, parameter: unknown, req: Request): unknown {

@@ -1,13 +1,8 @@
 import { isRecord } from '../../../common/is-record';
 import { CertManager } from '../../certops/cert-manager';
 import type { Caller } from '../../core/caller';
-import { PageRests } from '../../core/page-rests';
+import { mayOpenWindow } from '../../core/page-rests';
 import { t } from '../../locales';
-
-/** Within a minute: people enroll for several certificates in a row. */
-const FREE_WINDOWS = 2;
-
-const rests = new PageRests();
 
 /**
  * Throws where a page would disturb the user with the windows for certificates. Each one that opens takes the keyboard. And
@@ -20,7 +15,5 @@ export function assertUndisturbed(caller: Caller, parameter: unknown): void {
   const isOwn = dialogOpener?.kind === 'client' && dialogOpener.origin === caller.origin;
   const isTypedIn = operation === 'close' && dialog?.isFocused;
   if (dialog && (!isOwn || isTypedIn)) throw new Error(t('error.window-in-use'));
-  if (operation === 'close') return;
-  if (rests.isResting(caller)) throw new Error(t('error.asked-too-often'));
-  rests.countVain(caller, 'unasked', FREE_WINDOWS);
+  if (operation !== 'close' && !mayOpenWindow(caller)) throw new Error(t('error.asked-too-often'));
 }
