@@ -89,7 +89,10 @@ export class PostActionManager implements PostScripts {
     return this.keepOutcome(run, failure(action, hindrance));
   }
 
-  /** Never throws. Nothing is kept of a script that isn't signed or can't run here: to repeat it would not help. */
+  /**
+   * Never throws. Nothing is kept of a script that isn't signed or can't run here: to repeat it would not help. An earlier
+   * failure stays on offer: the system can't judge a signature while its network is down.
+   */
   async runScript(...run: Run): Promise<PostActionOutcome> {
     const [tokenId, certificate, script] = run;
     try {
@@ -100,9 +103,6 @@ export class PostActionManager implements PostScripts {
       return await this.lock.acquire(LOCK, () => this.verifyAndRun(run));
     } catch (error) {
       log.error(`runScript():${script.name}: ${Misc.getErrMsg(error)}`);
-      // The end of the program keeps also what nobody has verified yet, and can itself be why that has failed.
-      const earlier = this.cache.find({ tokenId, certSpkiHash: certificate.spkiHash, scriptInfo: script });
-      if (earlier && !this.ending.signal.aborted) this.cache.drop([earlier]);
       return failure(script, Misc.getErrMsg(error));
     }
   }

@@ -425,17 +425,16 @@ describe('a certificate with failed scripts', () => {
     expect(posted.size).toBe(0);
   });
 
-  it('is offered no script that nobody has signed, also when the program ended before it looked', async () => {
-    const unsigned = await script('', { body: Buffer.from('exit 0').toString('base64') });
-    const ending = new PostActionManager();
-    const ask = vi.spyOn(token, 'getSyncedStatus').mockReturnValueOnce(new Promise(() => {}));
-    void ending.runPostActions(token.id, certificate, [{ actionConfig: unsigned }]);
-    await ending.stop();
-    ask.mockRestore();
+  it('is offered a script still when nobody could judge its signature meanwhile', async () => {
+    const failing = await conditional('offline');
+    await run(failing);
     showRerunNotification();
-    expect(posted.size).toBe(1);
-    expect(await rerun(unsigned)).toEqual({ success: false, error: t('error.postscript.signature-invalid') });
-    expect(errors()).toEqual([]);
+    const judge = vi.spyOn(shellExec, 'runCmd').mockResolvedValue({ success: false, error: '', stdout: '' });
+    expect(await rerun(failing)).toEqual({ success: false, error: t('error.postscript.signature-invalid') });
+    judge.mockRestore();
+    expect([errors().length, posted.size]).toEqual([1, 1]);
+    fix('offline');
+    expect(await rerun(failing)).toEqual({ success: true, error: '' });
     expect(posted.size).toBe(0);
   });
 
