@@ -102,28 +102,21 @@ describe('The job that renews device certificates', () => {
     },
   );
 
-  it('makes no key while the web service can’t be reached', async () => {
+  it.each([
+    { name: 'can’t be reached', override: { path: '/api/v1', isDown: true } },
+    { name: 'lies behind a gateway that refuses all', override: { path: '/api/v1', status: 403 } },
+    { name: 'says that it is down', override: { path: '/api/v1/health', body: { status: 'DOWN' } } },
+  ])('makes no key and comes back soon while the web service $name', async ({ override }) => {
     world.state.settings.deviceCertDays = 29;
-    await register('mara');
-    world.overrides = [{ path: '/api/v1', isDown: true }];
+    const { id } = await register('mara');
+    world.overrides = [override];
     const generate = vi.spyOn(token, 'generate').mockClear();
     expect(await manager.deviceCertReissue()).toBe(false);
     expect(generate).not.toHaveBeenCalled();
+    world.overrides = [];
+    expect(await manager.deviceCertReissue()).toBe(true);
+    expect(idsOf(await manager.getUsableDeviceSettings())).not.toContain(id);
   });
-
-  it.each([
-    { name: 'knows no such question', answer: { status: 404 } },
-    { name: 'is about to be maintained', answer: { body: { status: 'OUT_OF_SERVICE' } } },
-  ])(
-    'renews a registration also where the web service $name when asked for its health',
-    async ({ answer }) => {
-      world.state.settings.deviceCertDays = 29;
-      const { id } = await register('mara');
-      world.overrides = [{ path: '/api/v1/health', ...answer }];
-      expect(await manager.deviceCertReissue()).toBe(true);
-      expect(idsOf(await manager.getUsableDeviceSettings())).not.toContain(id);
-    },
-  );
 
   it('reminds and asks nobody each hour because another web service gives no answer', async () => {
     world.state.settings.deviceCertDays = 10;

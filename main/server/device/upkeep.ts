@@ -1,6 +1,5 @@
 import { lt } from 'semver';
 import type { DeviceSetting } from '../../../common/device-setting';
-import { NetConnException } from '../../core/errors';
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
 import { HkwWebClient } from '../client/hkw-web-client';
@@ -66,10 +65,10 @@ async function reissue(setting: DeviceSetting): Promise<boolean> {
   try {
     await hksHealthCheck(undefined, setting);
   } catch (error) {
-    log.warn(`deviceCertReissue():${id}: ${Misc.getErrMsg(error)}`);
-    // Before a key is made, which would stay behind if the program ended while the web service is waited for. One that
-    // answers, whatever it says of its health, may renew the registration all the same.
-    if (error instanceof NetConnException) return false;
+    // Before a key is made, which would stay behind if the program ended while the web service is waited for. Until the
+    // VPN is up, a gateway may answer in its place, and refuse all.
+    log.warn(`deviceCertReissue():${id} has to wait: ${Misc.getErrMsg(error)}`);
+    return false;
   }
   const client = await HkwWebClient.fromDeviceId(id);
   if (!client) log.error(`deviceCertReissue():Unable to get the HKW WebClient by id ${id}`);
