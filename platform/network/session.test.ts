@@ -222,6 +222,18 @@ describe('a proxy script', () => {
     expect(given).toEqual(waits);
   });
 
+  it('leads to the log-in that an announced proxy wants, also where the straight way says nothing', async () => {
+    const { port: proxyPort } = await proxy({ login: 'ann:right' });
+    const script = `function FindProxyForURL() { return "PROXY 127.0.0.1:${proxyPort}; DIRECT" }`;
+    useSystemScript('detect');
+    vi.stubEnv('ANNOUNCED_SCRIPT_PORT', String(await web((_, response) => void response.end(script))));
+    const waits = silence('silent.example');
+    await expect(session.request({ url: 'http://silent.example/' })).rejects.toThrow(
+      'net::ERR_PROXY_AUTH_REQUESTED',
+    );
+    expect(waits).toEqual([5_000]);
+  });
+
   it('decides by host and address, and sees no path of an encrypted one', async () => {
     session.setProxy({
       mode: 'pac_script',

@@ -15,7 +15,7 @@ type HeaderHook = (headers: Record<string, string>) => Record<string, string>;
 
 /** To connect to a proxy. */
 const PROXY_TIMEOUT_MS = 10_000;
-/** To connect while another route follows, which needs its time too. */
+/** To connect while there is something else to try, or to say, which needs its time too. */
 const ROUTE_TIMEOUT_MS = 5_000;
 const MAX_REDIRECTS = 20;
 
@@ -116,9 +116,10 @@ export class NetworkSession {
     if (url.protocol !== 'http:' && url.protocol !== 'https:') throw new NetError('ERR_UNKNOWN_URL_SCHEME');
     const routes: Route[] = request.isDirect ? ['direct'] : await this.routes.list(url.href);
     let failure: unknown;
+    let wantsLogin = false;
     for (const [index, route] of routes.entries()) {
       const proxy = route === 'direct' ? undefined : route;
-      const isLast = index === routes.length - 1;
+      const isLast = index === routes.length - 1 && !wantsLogin;
       const timeoutMs = isLast ? undefined : Math.min(ROUTE_TIMEOUT_MS, (request.patienceMs ?? Infinity) / 2);
       let socket: Duplex;
       try {
@@ -136,6 +137,7 @@ export class NetworkSession {
         if (!(error instanceof NetError && error.code === 'ERR_PROXY_AUTH_REQUESTED')) throw error;
         // Another route may want no log-in. Where none leads on, the user can do something about this one.
         failure = error;
+        wantsLogin = true;
       }
     }
     throw failure;
