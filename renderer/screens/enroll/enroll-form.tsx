@@ -16,7 +16,7 @@ import { DropdownSelect, MapData, TextButton } from '../../foundation/widgets';
 import { Button, PageLevelBanner, Tooltip } from '../../kit';
 import { useWindowEvent } from '../../kit/use-window-event';
 import { FieldRow } from './field-row';
-import { findFormErrors, getFormFields, isFilledIn } from './form-fields';
+import { findFormErrors, getFormFields, isFilledIn, trimInputs } from './form-fields';
 import { IssueSuccess } from './issue-success';
 import { OPERATION_TEXTS, type OperationType } from './operation';
 import { ProgressSpinner } from './progress-spinner';
@@ -62,7 +62,8 @@ export function EnrollForm({ type, profiles, allowedTokens, hksCert, isOpenedByP
     () => (type === 'enroll' ? getFormFields(profile, userInfos[0], t) : []),
     [type, profile, userInfos, t],
   );
-  const errors = isSubmitted ? findFormErrors(fields, typed) : new Map<string, string>();
+  const inputs = trimInputs(typed);
+  const errors = isSubmitted ? findFormErrors(fields, inputs) : new Map<string, string>();
   const isSent = sent?.typed === typed && sent.tokenId === token?.id;
   const isReady =
     !isSent &&
@@ -107,7 +108,7 @@ export function EnrollForm({ type, profiles, allowedTokens, hksCert, isOpenedByP
     const certId = hksCert?.id ?? '';
     switch (type) {
       case 'enroll':
-        return tokenClient.enroll('enroll', profile.id, tokenId, '', typed, terms.isAccepted);
+        return tokenClient.enroll('enroll', profile.id, tokenId, '', inputs, terms.isAccepted);
       case 'renew':
         return tokenClient.renew('renew', profile.id, tokenId, certId, '', undefined, terms.isAccepted);
       case 'recover':
@@ -132,7 +133,8 @@ export function EnrollForm({ type, profiles, allowedTokens, hksCert, isOpenedByP
       pushToast(describeSuccess(result));
     } catch (error) {
       const errMsg = (error as Error).message || 'Unknown error';
-      pushToast({ type: 'Error', message: t(OPERATION_TEXTS[type].failure, { errMsg }) });
+      // The next try has an outcome of its own.
+      pushToast({ type: 'Error', message: t(OPERATION_TEXTS[type].failure, { errMsg }), isPassing: true });
     }
   };
 
@@ -154,7 +156,7 @@ export function EnrollForm({ type, profiles, allowedTokens, hksCert, isOpenedByP
       return;
     }
     flushSync(() => setSubmitted(true));
-    if (findFormErrors(fields, typed).size > 0) {
+    if (findFormErrors(fields, inputs).size > 0) {
       refuse('enroll.correct-input-error');
       form.querySelector<HTMLElement>('[aria-invalid=true]')?.focus();
       return;

@@ -155,6 +155,12 @@ function extensionLabel(
   return isIssuerName ? `${t('ext.issuerAltName', { ns: 'cert' })} - ${label}` : label;
 }
 
+/** As it goes into the certificate: texts are often pasted with a blank around them. */
+export function trimInputs(typed: ReadonlyMap<string, string>): Map<string, string> {
+  const trimLines = (text: string) => text.trim().replace(/ *\n */g, '\n');
+  return new Map([...typed].map(([id, text]) => [id, trimLines(text)]));
+}
+
 const isBlank = (text = '') => text.trim() === '';
 
 /** Whether the user has typed all that he must. What the profile or his record lack shows only when he submits. */
