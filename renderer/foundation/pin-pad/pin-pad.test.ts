@@ -71,6 +71,23 @@ describe('the PIN window', () => {
     await soon(() => expect(sent()).toMatchObject([{ parameter: { type: 'Pin', cancel: true, pin: '' } }]));
   });
 
+  it('shows what became of the PIN also to who reads at 200 percent', async () => {
+    const before = page.viewport();
+    await page.setViewport({ width: 290, height: 160 });
+    await open({ infoMsg: 'A certificate has to be renewed' });
+    await page.keyboard.type('4711-secret');
+    await page.keyboard.press('Enter');
+    await soon(() => expect(window.requests).toHaveLength(1));
+    await refuse('CKR_USER_PIN_FINAL_TRY');
+    await expectStatus('Next failure will lock the token');
+    const isInSight = await page.$eval('.input-status', (status) => {
+      const { top, bottom } = status.getBoundingClientRect();
+      return top >= 0 && bottom <= innerHeight;
+    });
+    expect([isInSight, (await field()).hasFocus]).toEqual([true, true]);
+    await page.setViewport(before);
+  });
+
   it.each([
     { tokenState: '853517', status: ['Token locked'] },
     { tokenState: 'pinFinalTry', status: ['Next failure will lock the token'] },
