@@ -96,13 +96,14 @@ describe('PKCS7', () => {
     expect(names(await PKCS7.parse(bundle))).toEqual(['CN=C', 'CN=A', 'CN=B']);
   });
 
-  it('reads what openssl writes: DER, PEM as text and PEM as base64', async () => {
+  it('reads what openssl and Windows write: DER, PEM as text and PEM as base64', async () => {
     const certificates = join(homedir(), 'certificates.pem');
     writeFileSync(certificates, pem.join(''));
     const write = ['crl2pkcs7', '-nocrl', '-certfile', certificates];
     const text = run('openssl', '', ...write).toString();
     const file = run('openssl', '', ...write, '-outform', 'DER');
-    for (const input of [text, base64(text), base64(file)]) {
+    const windowsText = text.replaceAll('PKCS7', 'CERTIFICATE').replaceAll('\n', '\r\n');
+    for (const input of [text, base64(text), base64(file), base64(windowsText)]) {
       const result = await PKCS7.parse(input);
       expect(result).toMatchObject({ success: true, type: 'PKCS7', error: '' });
       expect(names(result)).toEqual(['CN=A', 'CN=B', 'CN=C']);

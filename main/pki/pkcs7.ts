@@ -15,7 +15,8 @@ export class PKCS7 {
   /** Takes the base64 of a DER or PEM file, or the PEM text itself. */
   static async parse(datab64: string): Promise<ParseResult<Certificate>> {
     try {
-      const message = openMessage(fileToDer(datab64, /----BEGIN PKCS7-----/, removeHeader));
+      // Windows writes "CERTIFICATE" there.
+      const message = openMessage(fileToDer(datab64, /----BEGIN (PKCS7|CERTIFICATE)-----/, removeHeader));
       // Decoded only to refuse what is something else.
       new pkijs.SignedData({ schema: message.contentInfo.content });
       if (!message.certificates) return { success: false, error: '', type: '', certs: [] };
