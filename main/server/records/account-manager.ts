@@ -8,7 +8,9 @@ import { DeviceManager } from '../device/device-manager';
 
 const log = Logger.getLogger('AccountManager');
 
-const accountCache = once(() => new RecordCache<AccountRecord>('account'));
+class AccountCache extends RecordCache<AccountRecord> {
+  static readonly getInstance = once(() => new AccountCache('account'));
+}
 
 export class AccountManager extends CacheManager<AccountRecord> {
   static readonly getInstance = once(() => new AccountManager());
@@ -26,7 +28,7 @@ export class AccountManager extends CacheManager<AccountRecord> {
   }
 
   protected getCache() {
-    return accountCache();
+    return AccountCache.getInstance();
   }
 
   protected refresh(): Promise<AccountRecord[]> {

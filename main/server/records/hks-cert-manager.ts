@@ -19,7 +19,9 @@ export interface HksCert extends Omit<Cached<HksCertRecord>, 'notBefore' | 'notA
   hkwCert?: Certificate;
 }
 
-const hksCertCache = once(() => new RecordCache<HksCertRecord>('hksCert'));
+class HksCertCache extends RecordCache<HksCertRecord> {
+  static readonly getInstance = once(() => new HksCertCache('hksCert'));
+}
 
 /** The certificates that the web service has issued. With `bind` each has the certificate on the token with it. */
 export class HksCertManager extends CacheManager<HksCertRecord> {
@@ -74,7 +76,7 @@ export class HksCertManager extends CacheManager<HksCertRecord> {
   }
 
   protected getCache() {
-    return hksCertCache();
+    return HksCertCache.getInstance();
   }
 
   protected refresh(): Promise<HksCertRecord[]> {

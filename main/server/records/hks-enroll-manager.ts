@@ -7,7 +7,9 @@ import { RecordCache } from '../../core/record-cache';
 import { DeviceManager } from '../device/device-manager';
 import { refusedRequests } from './refused-requests';
 
-const hksEnrollCache = once(() => new RecordCache<HksEnrollRecord>('hksEnroll'));
+class HksEnrollCache extends RecordCache<HksEnrollRecord> {
+  static readonly getInstance = once(() => new HksEnrollCache('hksEnroll'));
+}
 
 /** The requests for certificates that the web service knows. */
 export class HksEnrollManager extends CacheManager<HksEnrollRecord> {
@@ -34,7 +36,7 @@ export class HksEnrollManager extends CacheManager<HksEnrollRecord> {
   }
 
   protected getCache() {
-    return hksEnrollCache();
+    return HksEnrollCache.getInstance();
   }
 
   protected async refresh(): Promise<HksEnrollRecord[]> {

@@ -5,7 +5,9 @@ import { once } from '../../core/once';
 import { RecordCache } from '../../core/record-cache';
 import { DeviceManager } from '../device/device-manager';
 
-const certProfileCache = once(() => new RecordCache<CertProfileRecord>('profiles'));
+class CertProfileCache extends RecordCache<CertProfileRecord> {
+  static readonly getInstance = once(() => new CertProfileCache('profiles'));
+}
 
 /** The active certificate profiles of all users who are registered on this computer. */
 export class ProfileManager extends CacheManager<CertProfileRecord> {
@@ -22,7 +24,7 @@ export class ProfileManager extends CacheManager<CertProfileRecord> {
   }
 
   protected getCache() {
-    return certProfileCache();
+    return CertProfileCache.getInstance();
   }
 
   protected refresh(): Promise<CertProfileRecord[]> {

@@ -14,7 +14,9 @@ import type { KnownUser } from '../device/reads/users';
 
 const log = Logger.getLogger('UserInfoManager');
 
-const userInfoCache = once(() => new RecordCache<KnownUser>('userInfo', true));
+class UserInfoCache extends RecordCache<KnownUser> {
+  static readonly getInstance = once(() => new UserInfoCache('userInfo', true));
+}
 
 /**
  * The users who are registered on this computer. Their records can be older than the registrations, and it is these that
@@ -84,7 +86,7 @@ export class UserInfoManager extends CacheManager<KnownUser> {
   }
 
   protected getCache() {
-    return userInfoCache();
+    return UserInfoCache.getInstance();
   }
 
   protected async refresh(): Promise<KnownUser[]> {
