@@ -31,7 +31,7 @@ export function mergedView(config: Configuration, overlay: Overlay): Configurati
   return config;
 }
 
-/** Made once, as the settings are read all the time and the system takes long to name its language. */
+/** Made once, and only where something is missing: it logs each of its steps, and the system takes long to name its language. */
 const newConfiguration = once(() => {
   const config = {} as Configuration;
   for (const step of Object.values(ConfigMigrations)) step(config);
@@ -43,11 +43,11 @@ export function addSections(config: Configuration): void {
   config.logger ??= {} as Configuration['logger'];
   config.logger.format ??= {} as Configuration['logger']['format'];
   config.logger.format.level ??= 'info';
-  if (isRecord(config.logger.dailyRotate)) {
-    const { dirname, filename, datePattern } = newConfiguration().logger.dailyRotate;
-    config.logger.dailyRotate.dirname ??= dirname;
-    config.logger.dailyRotate.filename ??= filename;
-    config.logger.dailyRotate.datePattern ??= datePattern;
+  const { dailyRotate } = config.logger;
+  if (isRecord(dailyRotate)) {
+    dailyRotate.dirname ??= newConfiguration().logger.dailyRotate.dirname;
+    dailyRotate.filename ??= newConfiguration().logger.dailyRotate.filename;
+    dailyRotate.datePattern ??= newConfiguration().logger.dailyRotate.datePattern;
   }
   config.services ??= [];
   if (Array.isArray(config.services)) for (const service of config.services) service.setting ??= {};
