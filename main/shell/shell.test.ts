@@ -110,7 +110,8 @@ describe('The program refuses to start', () => {
     const hold = async (port: number) => {
       const server = createServer((_, response) => response.writeHead(404).end());
       servers.set(port, server);
-      await listen(server, port, 'localhost');
+      // A program that runs on this machine may hold it already.
+      await listen(server, port, 'localhost').catch(() => {});
     };
     vi.stubEnv('HKW_PLATFORM', 'lin');
     await hold(dispatcherPort());
