@@ -19,7 +19,7 @@ const LIFETIME_MS = 365 * 86_400_000;
 
 /**
  * Certificates on their way with the keys that the web service keeps, by the id of its record or of the enrollment. What
- * stays here was cut off by the end of the program.
+ * stays here was cut off by the end of the program, or the web service has said nothing. `CHECK` stands among them.
  */
 const begun = new BaseCache<{ tokenHash: string }>('begunRecoveries', LIFETIME_MS);
 
@@ -86,7 +86,7 @@ export async function finishRecoveries(
   const seenTo: string[] = [];
   for (const cert of certs.filter(isBegun)) {
     const profile = profiles.find(({ id }) => id === cert.certProfileId);
-    if (!profile || !isMissing(cert) || resumed.has(cert.id)) {
+    if (!profile || !isUnfinished(cert) || resumed.has(cert.id)) {
       endRecovery(cert.id, cert.enrollmentId);
       continue;
     }
@@ -116,5 +116,5 @@ function findToken(profile: CertProfileRecord, tokenHash: string | undefined): B
 }
 
 /** A YubiKey gets the certificate before its key. */
-const isMissing = (cert: HksCert) =>
+const isUnfinished = (cert: HksCert) =>
   !cert.hkwCert?.publicKeyId && !deletedCerts.has(cert.thumbprintSha256, find(cert)?.cachedDate);

@@ -8,7 +8,7 @@ import type { CertManager } from '../cert-manager';
 import { checkTokenStatus, getKSIdsFromProfile, isServedHere } from './key-stores';
 import { isTooNew, type Matter, postAttention, postOffer, postReplacement, postTooNew } from './offers';
 import { type AllRecords, checkEach, readAllRecords } from './profile-checks';
-import { findState } from './profile-state';
+import { findProfileState } from './profile-state';
 
 const log = Logger.getLogger('CertEnrollImpl');
 
@@ -43,7 +43,7 @@ export async function checkProfiles(
   };
   const isFetched = async ({ id }: HksCert) => (await fetching).has(id);
   const checks = checkEach('enroll', profiles, async (profile) => {
-    const state = await findState(profile, { certs, enrollments }, isFetched);
+    const state = await findProfileState(profile, { certs, enrollments }, isFetched);
     switch (state.name) {
       case 'for import':
       case 'served':

@@ -11,7 +11,10 @@ export type ProfileState =
   | { name: 'for import' }
   /** It is here and can be used. */
   | { name: 'served' }
-  /** It is on its way: somebody has yet to approve it, or it is still to be issued. */
+  /**
+   * It was asked for: somebody has yet to approve it, or it is still to be issued. When the answer to an approved request got
+   * lost, it never comes by itself.
+   */
   | { name: 'requested' }
   /** It is valid on another computer, and there is to be only one. */
   | { name: 'elsewhere' }
@@ -21,7 +24,7 @@ export type ProfileState =
   | { name: 'missing'; last: HksCert | undefined };
 
 /** @param isFetched whether a certificate was issued before and has just been fetched. It may wait for a PIN. */
-export async function findState(
+export async function findProfileState(
   profile: CertProfileRecord,
   { certs, enrollments }: Pick<AllRecords, 'certs' | 'enrollments'>,
   isFetched: (cert: HksCert) => Promise<boolean>,

@@ -38,8 +38,8 @@ export async function checkRenewals(registry: CertManager, autoRenew: AutoRenew)
 }
 
 /**
- * Those that were over before somebody approved their renewals. These go on, unless the user has got another certificate
- * meanwhile, and the web service says whether they may.
+ * Those that were over before somebody approved their renewals. These go on, unless another certificate of the profile is in
+ * use here, and the web service says whether they may.
  */
 function findApprovedLate(certs: readonly HksCert[], enrollments: readonly HksEnrollRecord[]): HksCert[] {
   return certs.filter(

@@ -9,7 +9,7 @@ import { TokenManager } from '../../token/token-manager';
 export type RenewalProof = Omit<RenewRequest, 'enrollmentId'>;
 
 /** A request for the new certificate that somebody has to approve. */
-export interface SentRequest {
+export interface SentRenewal {
   enrollmentId: string;
   csr: string;
   /** CKA_ID of the new key, in hex. */
@@ -18,7 +18,7 @@ export interface SentRequest {
 
 interface KeptProof extends RenewalProof {
   tokenHash: string;
-  sent?: SentRequest;
+  sent?: SentRenewal;
 }
 
 /** No certificate can be renewed for longer. */
@@ -41,7 +41,7 @@ export function getProof(hksCertId: string): RenewalProof | undefined {
 export function findSent(
   hksCertId: string,
   enrollments: readonly HksEnrollRecord[],
-): (SentRequest & { status: EnrollStatus }) | undefined {
+): (SentRenewal & { status: EnrollStatus }) | undefined {
   const sent = proofs.get(hksCertId)?.sent;
   const enrollment = enrollments.find(({ id }) => id === sent?.enrollmentId);
   return sent && enrollment && { ...sent, status: enrollment.status };
@@ -52,7 +52,7 @@ export function keepProof(
   hksCertId: string,
   { hash: tokenHash }: BaseToken,
   proof: RenewalProof,
-  sent?: SentRequest,
+  sent?: SentRenewal,
 ): boolean {
   proofs.set(hksCertId, { ...proof, tokenHash, sent });
   return proofs.save();

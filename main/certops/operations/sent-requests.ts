@@ -37,7 +37,7 @@ type RequestState =
   /** A certificate would find no key. */
   | 'without key';
 
-function findState(
+function findRequestState(
   request: SentRequest,
   profile: CertProfileRecord,
   token: BaseToken,
@@ -75,7 +75,7 @@ export async function takeUpRequest(
     const { enrollmentId: id, csr, keyId } = each;
     const request = toRequest(token, profile, csr, keyId);
     const isSame = each.digest === toDigest(contents);
-    switch (findState(each, profile, token, { enrollments, certs })) {
+    switch (findRequestState(each, profile, token, { enrollments, certs })) {
       case 'waiting':
         break;
       case 'ready':
@@ -116,7 +116,7 @@ export function findApprovedRequests(records: AllRecords): { matter: Matter; req
     const profile = records.profiles.find((known) => known.id === profileId);
     const token = TokenManager.getInstance().getTokenByHash(tokenHash);
     if (!token || !profile?.policy.manualApproval) return [];
-    if (findState(each, profile, token, records) !== 'ready') return [];
+    if (findRequestState(each, profile, token, records) !== 'ready') return [];
     const answer = { id, status: EnrollStatus.READY };
     const request = { ...toRequest(token, profile, csr, keyId), answer };
     return [{ matter: { type: 'enroll', profile, userId }, request }];
