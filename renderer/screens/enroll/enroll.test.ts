@@ -75,7 +75,7 @@ it('asks for what only the user knows, says what is wrong, and sends what he typ
   expect(window.asked('enroll')).toEqual([]);
 
   await fill('subjDn-input-email-address', ' mara@example.com ');
-  await fill('subjDn-input-description', 'Sales \n Support\n');
+  await fill('subjDn-input-description', 'Sales\t\n\n\u00a0Support\n');
   await fill('badge-number', '12 ');
   await page.keyboard.press('Enter');
   await window.expectTexts('h1', 'Certificate issued');

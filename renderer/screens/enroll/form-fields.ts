@@ -157,7 +157,7 @@ function extensionLabel(
 
 /** As it goes into the certificate: texts are often pasted with a blank around them. */
 export function trimInputs(typed: ReadonlyMap<string, string>): Map<string, string> {
-  const trimLines = (text: string) => text.trim().replace(/ *\n */g, '\n');
+  const trimLines = (text: string) => text.trim().replace(/\s*\n\s*/g, '\n');
   return new Map([...typed].map(([id, text]) => [id, trimLines(text)]));
 }
 
