@@ -166,19 +166,19 @@ describe('A page that opens PIN windows in vain', () => {
   };
   const refuse = (caller: Caller) => openWindow(caller, (window) => type(window, ''));
 
-  it('may open five in a minute, closed by the user or loaded anew, with its whole host and nobody else', async () => {
+  it('may open five in a minute, closed by the user or loaded anew, with its whole domain and nobody else', async () => {
     const page: Caller = { kind: 'client', origin: 'https://a.portal.example' };
     const loaded = new AbortController();
     await refuse(page);
     vi.advanceTimersByTime(30_000);
     await openWindow({ ...page, gone: loaded.signal }, () => loaded.abort());
     for (let times = 3; times <= 5; times++) await refuse(page);
-    for (const origin of [page.origin, 'https://a.portal.example:444']) {
+    for (const origin of [page.origin, 'https://b.portal.example:444']) {
       const error = expect.stringContaining('too often');
       expect(await ask({ kind: 'client', origin })).toEqual({ success: false, error });
     }
     const program: Caller = { kind: 'client' };
-    const others = [...Array(6).fill(program), { ...program, origin: 'https://b.portal.example' }];
+    const others = [...Array(6).fill(program), { ...program, origin: 'https://other.example' }];
     for (const caller of others) await refuse(caller);
     vi.advanceTimersByTime(31_000);
     await refuse(page);

@@ -2,6 +2,7 @@ import type { Question } from '../../common/question';
 import { desktop } from '../../platform/desktop';
 import { currentCaller } from '../core/caller';
 import { ConfigManager } from '../core/config/config-manager';
+import { domainOf } from '../core/page-rests';
 import { onLanguageChange } from '../locales';
 import { AppContext } from './app-context';
 
@@ -59,7 +60,3 @@ export async function askUser(question: Question, gone?: AbortSignal): Promise<b
     if (isClient && !isAllowed) refusals.set(domain, performance.now());
   }
 }
-
-/** A page can call from as many hosts of its domain as it likes. */
-const domainOf = (origin: string) =>
-  URL.canParse(origin) ? new URL(origin).hostname.split('.').slice(-2).join('.') : '';
