@@ -18,8 +18,8 @@ const log = Logger.getLogger('CertRecoverImpl');
 const LIFETIME_MS = 365 * 86_400_000;
 
 /**
- * Certificates on their way with the keys that the web service keeps, by the id of its record or of the enrollment. What
- * stays here was cut off by the end of the program, or the web service has said nothing. `CHECK` stands among them.
+ * Certificates on their way with the keys that the web service keeps, by the id of its record or of the enrollment, and
+ * `CHECK`. What stays here waits for an approval, its token or the web service, or was cut off by the end of the program.
  */
 const begun = new BaseCache<{ tokenHash: string }>('begunRecoveries', LIFETIME_MS);
 

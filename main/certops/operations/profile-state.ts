@@ -12,8 +12,8 @@ export type ProfileState =
   /** It is here and can be used. */
   | { name: 'served' }
   /**
-   * It was asked for: somebody has yet to approve it, or it is still to be issued. When the answer to an approved request got
-   * lost, it never comes by itself.
+   * It was asked for: somebody has yet to approve it, or it is still to be issued. Where the request itself got no answer, a
+   * web service that leaves it at "READY" once it is approved is never asked to issue it.
    */
   | { name: 'requested' }
   /** It is valid on another computer, and there is to be only one. */

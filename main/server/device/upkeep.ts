@@ -17,7 +17,7 @@ const DEVICE_CERT_REISSUE_WINDOW_DAYS = 30;
 /** The first version of the web service that takes the end of a registration. */
 const INVALIDATION_VERSION = '1.4.0';
 
-/** While one web service gives no answer, the job runs each hour. What concerns another one has had its turn then. */
+/** While the job waits for one web service, it runs each hour. What concerns another one has had its turn then. */
 const RESTED_MS = 86_400_000;
 /** When the user was asked to sign in again, or the web service has refused, by the registration's id. */
 const settledAt = new Map<string, number>();
@@ -26,8 +26,8 @@ const isSettled = ({ id }: DeviceSetting) =>
   performance.now() < (settledAt.get(id) ?? Number.NEGATIVE_INFINITY) + RESTED_MS;
 
 /**
- * Moves each registration whose certificate ends soon to a new one. False when the web service gave no answer for one
- * of them. Throws when it refused, once the others have had their turn.
+ * Moves each registration whose certificate ends soon to a new one. False when one of them has to wait for its web
+ * service. Throws when it refused, once the others have had their turn.
  */
 export async function deviceCertReissue(manager: DeviceManager): Promise<boolean> {
   return manager.lock.acquire(manager.LOCKNAME, async () => {
@@ -59,7 +59,7 @@ function endsSoon({ cert }: DeviceSetting): boolean {
   return Date.parse(cert.notAfter) < windowEnd.getTime();
 }
 
-/** False when the web service gave no answer. */
+/** False when it has to wait for the web service. */
 async function reissue(setting: DeviceSetting): Promise<boolean> {
   const { id, hostURL, authSetting } = setting;
   try {
