@@ -38,7 +38,8 @@ export function writeTogether(files: [path: string, text: string][], { durable =
   });
   try {
     for (const { unfinished, text } of written) writeNew(unfinished, text, durable);
-    for (const { unfinished, path } of written) renameHeld(unfinished, path);
+    // Nobody waits for a file that needn't even outlive a power failure.
+    for (const { unfinished, path } of written) renameHeld(unfinished, path, durable ? undefined : 1);
   } catch (error) {
     for (const { unfinished } of written) rmSync(unfinished, { force: true });
     throw error;

@@ -26,3 +26,16 @@ it('makes a token whole while a virus scanner holds each new file for a moment',
   reopened.login(PIN);
   expect([...reopened.find({ label: 'kept' })]).toHaveLength(1);
 });
+
+it('lets nobody wait at a login whose time can never be noted', () => {
+  const { session } = makeToken(load(newFolder()));
+  session.logout();
+  vi.spyOn(process, 'platform', 'get').mockReturnValue('win32');
+  const refused: unknown[] = [];
+  vi.mocked(renameSync).mockImplementation((source) => {
+    refused.push(source);
+    throw Object.assign(new Error('read-only'), { code: 'EPERM' });
+  });
+  session.login(PIN);
+  expect(refused).toHaveLength(1);
+});
