@@ -330,8 +330,8 @@ function withoutBrowserTools(): void {
     },
     true,
   );
-  // The browser would show a file in a window of its own, and leave a copy of it.
-  for (const event of ['dragover', 'drop'] as const) {
+  // The browser would show a file in a window of its own, and leave a copy of it. A quick drop has no "dragover".
+  for (const event of ['dragenter', 'dragover', 'drop'] as const) {
     window.addEventListener(event, (drag) => {
       const isTaken = (drag.target as Element).matches('input[type=file]:enabled');
       if (isTaken || !drag.dataTransfer?.types.includes('Files')) return;

@@ -210,16 +210,18 @@ exec '${findBrowser()}' "$@" --app=${link}
           if (kind === 'file') dataTransfer.items.add(new File(['key'], 'key.p12'));
           else dataTransfer.setData('text/plain', 'name');
           const options = { dataTransfer, bubbles: true, cancelable: true };
-          return ['dragover', 'drop'].map((type) => !place.dispatchEvent(new DragEvent(type, options)));
+          return ['dragenter', 'dragover', 'drop'].map(
+            (type) => !place.dispatchEvent(new DragEvent(type, options)),
+          );
         },
         content,
       );
     await page.evaluate(() =>
       document.body.append(Object.assign(document.createElement('input'), { type: 'file' })),
     );
-    expect(await isRefused('body', 'file')).toEqual([true, true]);
-    expect(await isRefused('body', 'text')).toEqual([false, false]);
-    expect(await isRefused('input', 'file')).toEqual([false, false]);
+    expect(await isRefused('body', 'file')).toEqual([true, true, true]);
+    expect(await isRefused('body', 'text')).toEqual([false, false, false]);
+    expect(await isRefused('input', 'file')).toEqual([false, false, false]);
   });
 
   it('hides the address of a link of its own from the pointer, and follows it', async () => {
