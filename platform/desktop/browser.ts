@@ -157,7 +157,7 @@ export class Chromium {
     }
   }
 
-  /** To find out that a browser may not be steered takes long. */
+  /** To find out that a browser may not be steered can take long. */
   private remember(program: string): void {
     try {
       writeFileSync(this.options.memory, program);
