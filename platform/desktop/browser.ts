@@ -256,8 +256,8 @@ export class Chromium {
       detached: process.platform !== 'win32',
     });
     // Where the second start finds nobody to hand over to, it becomes a browser of its own, which only the end of its pipe
-    // ends: nobody could use the profile any more.
-    (starter.stdio[3] as Writable).end();
+    // ends: nobody could use the profile any more. On Windows no files lead to the running one, which could get lost.
+    if (process.platform !== 'win32') (starter.stdio[3] as Writable).end();
     const disconnected = new Promise<undefined>((resolve) =>
       browser.once('disconnected', () => resolve(undefined)),
     );
