@@ -51,7 +51,7 @@ describe('the linked list', () => {
     const bytes = write();
     expect(bytes).toHaveLength(HEADER_LENGTH + 2 + 9 * ITEM_LENGTH);
     expect(read(bytes)).toEqual(['one', 'six', 'two']);
-    expect(read(bytes, { ...keysets, ALPHA: keysets.ALPHA.toReversed() })).toEqual([]);
+    expect(read(bytes, { ...keysets, ALPHA: keysets.ALPHA.map((key) => key.toReversed()) })).toEqual([]);
   });
 
   it('ends with an error where a record leads out of the list or back', () => {
