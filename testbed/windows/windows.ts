@@ -124,7 +124,8 @@ export class Windows {
 
   /** Starts a script whose icons and menus the person at the screen can use. */
   startScript(command: string[], env: NodeJS.ProcessEnv = {}): Run {
-    return this.run([NODE, ...command], { NODE_OPTIONS: '--require=C:/stand-ins/hand.cjs', ...env });
+    const loaded = ['pipes', 'hand'].map((name) => `--require=C:/stand-ins/${name}.cjs`);
+    return this.run([NODE, ...command], { NODE_OPTIONS: loaded.join(' '), ...env });
   }
 
   /** Opens an address of a program's own scheme. Wine itself looks only for handlers that all users share. */
@@ -181,6 +182,9 @@ export class Windows {
     const opener = join(programs, 'xdg-open');
     writeFileSync(opener, `#!/bin/sh\nprintf '%s\\n' "$1" >> '${join(this.folder, 'links.txt')}'\n`);
     chmodSync(opener, 0o755);
+    mkdirSync(this.env['WINEPREFIX']!);
+    // By itself Wine's server ends after the last program, and one that starts in that moment fails.
+    await once(spawn('wineserver', ['-p'], { env: this.env, stdio: 'ignore' }), 'exit');
     await this.expectSuccess(['wineboot', '-i']);
     await this.expectSuccess(['winecfg', '-v', 'win10']);
     const traced = ['/v', 'RelayInclude', '/d', 'user32.AllowSetForegroundWindow'];
@@ -217,7 +221,7 @@ export class Windows {
   private async installStandIns(): Promise<void> {
     const folder = 'C:\\stand-ins';
     mkdirSync(this.path(folder));
-    for (const script of ['stand-in.cjs', 'hand.cjs']) {
+    for (const script of ['stand-in.cjs', 'hand.cjs', 'pipes.cjs']) {
       cpSync(join(import.meta.dirname, script), this.path(`${folder}\\${script}`));
     }
     symlinkSync(packages, this.path(`${folder}\\node_modules`));
