@@ -101,16 +101,21 @@ it('sends when the issue occurred, but takes no date to come', async () => {
     await page.waitForSelector('.hkw-modal input:focus', { timeout: 1000 });
   });
   await page.keyboard.type(PASSWORD);
+  const calendar = '.ant-picker-dropdown:not(.ant-picker-dropdown-hidden)';
   const choose = async (key: 'ArrowRight' | 'ArrowLeft', day: Dayjs) => {
     await page.focus('.hkw-modal .kit-calendar-button');
     await press('ArrowDown');
-    await page.waitForSelector('.ant-picker-dropdown:not(.ant-picker-dropdown-hidden)');
+    await page.waitForSelector(calendar);
     await press('ArrowDown', key);
     await page.waitForSelector(`[title="${day.format('YYYY-MM-DD')}"]:focus`);
     await press('Enter');
+    await page.waitForSelector(calendar, { hidden: true });
   };
   await page.focus('.hkw-modal .ant-picker input');
-  await press('Enter', 'Escape');
+  await press('Enter');
+  await page.waitForSelector(calendar);
+  await press('Escape');
+  await page.waitForSelector(calendar, { hidden: true });
   expect(window.asked('diagnostics/archive')).toHaveLength(1);
   const yesterday = dayjs().subtract(1, 'day');
   await choose('ArrowRight', dayjs().add(1, 'day'));
