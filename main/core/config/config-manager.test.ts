@@ -62,6 +62,13 @@ describe('the files', () => {
     expect(stored().setting.autoUpdateSource).toBeUndefined();
   });
 
+  it.each(['utf8', 'utf16le'] as const)('count at the start as Windows writes them, in %s', (encoding) => {
+    open().close();
+    const overlay = '\uFEFF{"signIn": [{"hostUrl": "https://a.example"}]}';
+    writeFileSync(join(folder, 'extra-conf.json'), overlay, encoding);
+    expect(open().getConfig().signIn).toMatchObject([{ hostUrl: 'https://a.example' }]);
+  });
+
   it('are read anew after an edit by hand, but for a half-written one', async () => {
     const manager = open();
     const listener = vi.fn();

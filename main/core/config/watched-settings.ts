@@ -3,6 +3,7 @@ import { basename, dirname, join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { isRecord } from '../../../common/is-record';
 import type { ModuleLogger } from '../logger';
+import { decodeSettings } from './settings-text';
 
 /** An editor empties a file before it writes it: reading a moment later mostly finds it whole. */
 const SETTLE_MS = 100;
@@ -53,7 +54,7 @@ export class WatchedSettings<T extends object> {
   protected load(): T | undefined {
     let text: string;
     try {
-      text = readFileSync(this.file, 'utf8');
+      text = decodeSettings(readFileSync(this.file));
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code === 'ENOENT') return undefined;
       throw error;
@@ -114,8 +115,7 @@ export class WatchedSettings<T extends object> {
 function parseSettings(text: string, file: string): Record<string, unknown> {
   let settings: unknown;
   try {
-    // Windows editors like to put a byte order mark first.
-    settings = JSON.parse(text.replace(/^\uFEFF/, ''));
+    settings = JSON.parse(text);
   } catch (error) {
     // The engine may quote the text around the fault, and a password may stand there.
     const reason = (error as Error).message.replace(/, .* is not valid JSON$/s, '');

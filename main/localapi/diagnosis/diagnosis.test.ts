@@ -5,6 +5,7 @@ import { afterEach, beforeAll, describe, expect, it, vi } from 'vitest';
 import type { CommandReply } from '../../../common/commands';
 import type { Configuration } from '../../../common/configuration';
 import { UserType } from '../../../common/enums';
+import { appVersion } from '../../../platform/host';
 import { configure, keyStore } from '../../../testbed/harness/key-stores';
 import { PIN, SO_PIN } from '../../../testbed/harness/tokens';
 import { ConfigManager } from '../../core/config/config-manager';
@@ -39,7 +40,10 @@ async function unpack(issueDateTime?: string): Promise<{ folder: string; names: 
     success: true,
   });
   const [archive, ...others] = readdirSync(DIAG_DIR).filter((name) => name.endsWith('.zip'));
-  expect([archive, others]).toEqual([expect.stringMatching(/^HKW-V1\.3\.7-Report-\d{8}\.zip$/), []]);
+  expect([archive, others]).toEqual([
+    expect.stringMatching(`^HKW-V${appVersion()}-Report-\\d{8}\\.zip$`),
+    [],
+  ]);
   const folder = join(DIAG_DIR, crypto.randomUUID());
   execFileSync('7z', ['x', `-p${ARCHIVE_PASSWORD}`, `-o${folder}`, join(DIAG_DIR, archive!)]);
   const entries = readdirSync(folder, { recursive: true, withFileTypes: true });
@@ -83,7 +87,8 @@ beforeAll(async () => {
   const setting = { ...settings.setting, proxySettings: { ...proxySettings, authInfo } };
   ConfigManager.getInstance().update({ setting });
   const overlay = ConfigManager.getInstance().export();
-  writeFileSync(join(HKW_HOME, 'extra-conf.json'), JSON.stringify(overlay));
+  // As Windows PowerShell writes it.
+  writeFileSync(join(HKW_HOME, 'extra-conf.json'), `\uFEFF${JSON.stringify(overlay)}`, 'utf16le');
   const { passKey, password } = (overlay.setting as Configuration['setting']).proxySettings.authInfo;
   SECRETS.push(passKey!, password);
   await TokenManager.getInstance().start();
@@ -133,6 +138,7 @@ describe('The archive', () => {
     expect(read('system-diagnostics.log')).toMatch(/Command: ls -ld "\/tmp"\n-+\ndrwx/);
     expect(read(ownLog!)).toContain('handle():ENTER /api/v1/login');
     expect(JSON.parse(read('config.json'))).toMatchObject({ keystores: [{ id: 'HVSWKS' }] });
+    expect(JSON.parse(read('extra-conf.json')).setting.proxySettings.authInfo.userName).toBe('alice');
     const all = names.map(read).join('\n');
     for (const secret of SECRETS) expect(all).not.toContain(secret);
   });

@@ -2,6 +2,7 @@ import { createWriteStream } from 'node:fs';
 import { readdir, readFile } from 'node:fs/promises';
 import { join, relative, sep } from 'node:path';
 import { Writable } from 'node:stream';
+import { decodeSettings } from '../../core/config/settings-text';
 import { HKW_HOME, LOG_DIR, QRE_HOME } from '../../core/context-utils';
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
@@ -58,7 +59,7 @@ function settingsFiles(): string[] {
 
 /** A stored PIN is plain text, and exported settings hold the key of their password. */
 function withoutSecrets(settings: Buffer): string {
-  return Misc.maskJson(settings.toString('utf8'), 'password', 'passKey', 'pin');
+  return Misc.maskJson(decodeSettings(settings), 'password', 'passKey', 'pin');
 }
 
 /** The files in a folder, by their paths from there. */
