@@ -14,6 +14,7 @@ import {
   type RecordingWindow,
 } from '../../platform/desktop/fixture/recording';
 import type { MenuItem } from '../../platform/desktop/types';
+import { appVersion } from '../../platform/host';
 import { configure, keyStore } from '../../testbed/harness/key-stores';
 import { makeToken, PIN, SO_PIN } from '../../testbed/harness/tokens';
 import { NotifyManager } from '../automation/notices/notify-manager';
@@ -170,7 +171,11 @@ describe('The running program', () => {
 
   it('opens one dashboard, however it is asked, and lives on when it closes', async () => {
     const window = await openDashboard();
-    expect(window.options).toMatchObject({ title: 'Halvern Keyward (V1.3.7)', width: 1024, height: 768 });
+    expect(window.options).toMatchObject({
+      title: `Halvern Keyward (V${appVersion()})`,
+      width: 1024,
+      height: 768,
+    });
     window.isFocused = false;
     desktop.emit('second-instance', ['node', 'main.js', 'hvkeyward://dashboard/'], '/', undefined);
     await eventually(() => expect(window.isFocused).toBe(true));

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import type { Configuration, KeyStoreSetting } from '../../../common/configuration';
+import { appVersion } from '../../../platform/host';
 import { LOG_DIR } from '../context-utils';
 import { Logger } from '../logger';
 import expected from './default-config.expected.json';
@@ -42,30 +43,30 @@ function editFile(edit: (config: Configuration) => void): void {
 }
 
 it('builds the default configuration in an empty folder', () => {
-  expect(startVersion('1.3.7')).toEqual(defaultConfig);
+  expect(startVersion(appVersion())).toEqual(defaultConfig);
 });
 
 it.each(Object.keys(ConfigMigrations))('brings the settings of version %s to the same', (version) => {
   startVersion(version);
-  expect(startVersion('1.3.7')).toEqual(defaultConfig);
+  expect(startVersion(appVersion())).toEqual(defaultConfig);
 });
 
 it('overwrites a file without a migration version with the defaults once', () => {
   writeFileSync(join(folder, 'config.json'), JSON.stringify({ setting: { locale: 'ja' }, own: 1 }));
-  expect(startVersion('1.3.7')).toEqual({ ...defaultConfig, own: 1 });
+  expect(startVersion(appVersion())).toEqual({ ...defaultConfig, own: 1 });
   editFile((config) => {
     config.setting.locale = 'ja';
   });
-  expect(startVersion('1.3.7').setting.locale).toBe('ja');
+  expect(startVersion(appVersion()).setting.locale).toBe('ja');
 });
 
 it('runs no step again after an older program has used the file', () => {
-  startVersion('1.3.7');
+  startVersion(appVersion());
   editFile((config) => {
     config.setting.locale = 'ja';
   });
   startVersion('1.2.0');
-  expect(startVersion('1.3.7').setting.locale).toBe('ja');
+  expect(startVersion(appVersion()).setting.locale).toBe('ja');
 });
 
 describe('on the way from an older version', () => {
@@ -77,13 +78,13 @@ describe('on the way from an older version', () => {
     editFile((config) => config.keystores.push(twin));
     expect(ids(startVersion('1.2.0'))).not.toContain('TWIN');
     editFile((config) => config.keystores.push(twin));
-    expect(ids(startVersion('1.3.7'))).toContain('TWIN');
+    expect(ids(startVersion(appVersion()))).toContain('TWIN');
   });
 
   it('keeps a desktop signer that is there already', () => {
     startVersion('1.3.0');
     editFile((config) => config.keystores.push({ id: 'PWK', name: 'mine' } as KeyStoreSetting));
-    const config = startVersion('1.3.7');
+    const config = startVersion(appVersion());
     expect(config.keystores.filter(({ id }) => id === 'PWK')).toEqual([{ id: 'PWK', name: 'mine' }]);
     expect(config.application.mode).toBe('DEFAULT');
   });
@@ -95,12 +96,12 @@ describe('on the way from an older version', () => {
       config.keystores = {} as never;
     });
     const message = 'Detected illegal config manipulation, keystores object is not an array';
-    expect(() => startVersion('1.3.7')).toThrow(message);
+    expect(() => startVersion(appVersion())).toThrow(message);
     editFile((config) => {
       expect(config.setting.hvTlsClient.timeoutSec).toBe(30);
       config.setting.hvTlsClient.timeoutSec = 60;
       config.keystores = keystores as unknown as KeyStoreSetting[];
     });
-    expect(startVersion('1.3.7').setting.hvTlsClient.timeoutSec).toBe(60);
+    expect(startVersion(appVersion()).setting.hvTlsClient.timeoutSec).toBe(60);
   });
 });

@@ -8,6 +8,7 @@ import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { UserType } from '../../../common/enums';
 import { runCall } from '../../../platform/cryptoki/running-calls';
 import { findBrowser } from '../../../platform/desktop/find-browser';
+import { appVersion } from '../../../platform/host';
 import { configure, keyStore } from '../../../testbed/harness/key-stores';
 import { PIN, SO_PIN, typePins } from '../../../testbed/harness/tokens';
 import { startWorld } from '../../../testbed/world';
@@ -171,12 +172,12 @@ it('takes commands only from an initialised session that has not ended', async (
     command: '/api/v1/initialize',
     error: '',
     sessionId: client.sessionId,
-    clientVersion: '1.3.7',
+    clientVersion: appVersion(),
   });
   expect(await client.run('initialize')).toMatchObject({ success: false, error: 'Unknown Command' });
 
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 270_000 });
-  expect(await client.run('hello')).toMatchObject({ success: true, version: '1.3.7' });
+  expect(await client.run('hello')).toMatchObject({ success: true, version: appVersion() });
   vi.setSystemTime(Date.now() + 31_000);
   await expect(client.run('hello')).rejects.toThrow('Session Not Found');
   vi.useRealTimers();
