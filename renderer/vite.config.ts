@@ -12,6 +12,8 @@ export default defineConfig({
     outDir: '../dist/renderer',
     emptyOutDir: true,
     target: 'chrome120',
+    // For the developer tools. The browser can't fetch them from a file of their own.
+    sourcemap: process.env['HKW_ENABLE_DEVTOOL']?.toLowerCase() === 'true' && 'inline',
     rolldownOptions: {
       // A component's file does nothing when it loads: what no window shows at once can come later.
       treeshake: { moduleSideEffects: (id) => (id.endsWith('.tsx') ? false : undefined) },
@@ -21,6 +23,6 @@ export default defineConfig({
     // One style sheet in one order: components use each other's classes.
     cssCodeSplit: false,
     // The pages come from this machine: a large file costs nothing on the way.
-    chunkSizeWarningLimit: 4000,
+    chunkSizeWarningLimit: Number.POSITIVE_INFINITY,
   },
 });

@@ -28,7 +28,7 @@ run('The build', ['scripts/build.mjs'], { env });
 
 // The program itself waits in the tray; whoever starts it to work on it wants to see its window.
 const args = process.argv.length > 2 ? process.argv.slice(2) : ['hvkeyward://dashboard'];
-const program = spawn(process.execPath, ['dist/main/main.js', ...args], {
+const program = spawn(process.execPath, ['--enable-source-maps', 'dist/main/main.js', ...args], {
   cwd: root,
   stdio: 'inherit',
   env,
