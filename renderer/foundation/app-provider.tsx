@@ -17,6 +17,7 @@ import type { TokenDto } from './records/token-dto';
 import { ToastContext } from './toast-context';
 import { useLatest } from './use-latest';
 import { useMainProcessNews } from './use-main-process-news';
+import { useNewestAnswer } from './use-newest-answer';
 import { useStart } from './use-screen-tools';
 import './window.css';
 
@@ -44,7 +45,7 @@ export function AppProvider({ loadConfigOnly = false, onLoad, children }: AppPro
   const [isLoaded, setLoaded] = useState(false);
   const [isOverlay, setIsOverlay] = useState(true);
   const [failedLink, setFailedLink] = useState<FailedLink>();
-  const beginTokenLoad = useLatest();
+  const beginTokenLoad = useNewestAnswer();
   const beginUserLoad = useLatest();
 
   const operations = useMemo(() => {
@@ -84,10 +85,9 @@ export function AppProvider({ loadConfigOnly = false, onLoad, children }: AppPro
         setConfig(data);
       },
       [ContextType.TOKEN]: async () => {
-        const isLatest = beginTokenLoad();
+        const counts = beginTokenLoad();
         const loaded = await client.getTokens();
-        // A later load may have been answered first.
-        if (isLatest()) setTokens(loaded);
+        if (counts()) setTokens(loaded);
       },
       [ContextType.USERINFO]: () => Promise.race([loadUsers(beginUserLoad()), Misc.delay(USERS_PATIENCE_MS)]),
     };

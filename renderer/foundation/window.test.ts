@@ -183,21 +183,31 @@ describe('messages of the main process', () => {
     await window.expectTexts('#tokens', 'Halvern Vaultline');
   });
 
-  it('leave the newest tokens in place when an earlier load is answered last', async () => {
-    let answerFirst = (_: object) => {};
-    const first = new Promise<object>((resolve) => {
-      answerFirst = resolve;
+  describe('that bring two loads of the tokens', () => {
+    const answers: ((reply: object) => void)[] = [];
+    beforeEach(async () => {
+      answers.length = 0;
+      window.answers.token = () => new Promise<object>((resolve) => answers.push(resolve));
+      const update = { type: 'Token', event: 'Update', tokens: [] };
+      await window.tell('TokenManager', update);
+      await window.tell('TokenManager', update);
+      await soon(() => expect(answers).toHaveLength(2));
     });
-    window.answers.token = () => first;
-    const update = { type: 'Token', event: 'Update', tokens: [] };
-    await window.tell('TokenManager', update);
-    await soon(() => expect(window.asked('token')).toHaveLength(2));
-    window.answers.token = { tokens: exampleTokens.slice(1, 2) };
-    await window.tell('TokenManager', update);
-    await window.expectTexts('#tokens', 'My Computer');
-    answerFirst({ tokens: exampleTokens });
-    await new Promise((resolve) => setTimeout(resolve, 100));
-    expect(await textOf('#tokens')).toBe('My Computer');
+
+    it('leave the newest tokens in place when the earlier load is answered last', async () => {
+      answers[1]!({ tokens: exampleTokens.slice(1, 2) });
+      await window.expectTexts('#tokens', 'My Computer');
+      answers[0]!({ tokens: exampleTokens });
+      await new Promise((resolve) => setTimeout(resolve, 100));
+      expect(await textOf('#tokens')).toBe('My Computer');
+    });
+
+    it('show the tokens of the earlier load until the later one is answered', async () => {
+      answers[0]!({ tokens: exampleTokens.slice(1, 2) });
+      await window.expectTexts('#tokens', 'My Computer');
+      answers[1]!({ tokens: exampleTokens.slice(0, 1) });
+      await window.expectTexts('#tokens', 'Halvern Vaultline');
+    });
   });
 
   it.each([
