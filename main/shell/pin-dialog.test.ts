@@ -94,6 +94,27 @@ describe('The PIN window', () => {
   });
 });
 
+it.each([
+  { holder: 'the page, after a double click there', hasQuestion: false, comesUp: true },
+  { holder: 'another dialog', hasQuestion: true, comesUp: false },
+])('The PIN window comes up a second time: $comesUp, while $holder has the keyboard', async (row) => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const login = ask({ kind: 'client' });
+  const window = await nextWindow();
+  await vi.waitFor(() => expect(window.isFocused).toBe(true));
+  window.isFocused = false;
+  if (row.hasQuestion) desktop.openWindow({ title: '', width: 1, height: 1, dialog: true }).focus();
+  vi.advanceTimersByTime(700);
+  expect(window.isFocused).toBe(row.comesUp);
+
+  // And never again: the user may have gone on.
+  window.isFocused = false;
+  vi.advanceTimersByTime(60_000);
+  expect(window.isFocused).toBe(false);
+  type(window, PIN);
+  expect(await login).toEqual({ success: true, error: '' });
+});
+
 describe('The PIN window of a page that has gone', () => {
   const GONE = expect.stringMatching(/no longer waits/);
   const leave = async () => {

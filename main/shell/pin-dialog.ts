@@ -36,6 +36,8 @@ const HEIGHT_WITH_INFO = 430;
 /** The window holds up all other work on its token. */
 const LONGEST_SILENCE_MS = 600_000;
 const LOOK_MS = 1000;
+/** By then the second click of a double click has fallen, and given the keyboard back to the page. */
+const SECOND_CLICK_MS = 700;
 
 const LOGGED_IN_ALREADY: unknown[] = [CKR.USER_ALREADY_LOGGED_IN, CKR.USER_ANOTHER_ALREADY_LOGGED_IN];
 
@@ -167,12 +169,18 @@ export class PINDialog {
       caller.gone?.addEventListener('abort', () => resolve());
     });
     let isShown = false;
+    let secondLook: NodeJS.Timeout | undefined;
     void this.load(window).then(() => {
       if (window.isDestroyed) return;
       isShown = true;
       window.focus();
+      // Once only: a page must not take the keyboard from everything else by asking again and again.
+      secondLook = setTimeout(() => {
+        if (!desktop().isDialogFocused) window.focus();
+      }, SECOND_CLICK_MS);
     });
     await isOver;
+    clearTimeout(secondLook);
     stopWatching();
     PINDialog.windows.delete(window);
     PINDialog.waiting.delete(this);
