@@ -4,6 +4,8 @@ import type { DesktopNotification, DesktopOptions, Dock, NotificationOptions, Tr
 export interface Surface {
   createTray(imagePath: string): Tray;
   createNotification(options: NotificationOptions): DesktopNotification;
+  /** Only where people see no notice before they have allowed them. It needs no browser. */
+  showBox?(text: Pick<NotificationOptions, 'title' | 'body'>): void;
   /** Tells at once and at each change whether the system uses dark colours. */
   watchTheme(onChange: (isDark: boolean) => void): Promise<void>;
   readonly dock?: Dock;

@@ -72,7 +72,7 @@ export class SystemDesktop extends Emitter<ApplicationEvents> implements Desktop
         log.warn('The browser ended with windows open. It starts again with the next window.');
         this.emit('child-process-gone', { reason: 'The browser ended' });
       },
-      onUnusable: () => this.createNotification(options.explainMissingBrowser()).show(),
+      onUnusable: () => this.explainMissingBrowser(),
       debuggingPort: options.devTools,
     });
     const command = [process.execPath, resolve(process.argv[1] ?? '')];
@@ -198,6 +198,12 @@ export class SystemDesktop extends Emitter<ApplicationEvents> implements Desktop
       askers: this.askers,
       setOverlayIcon: (...badge) => this.surface.setOverlayIcon?.(...badge),
     };
+  }
+
+  private explainMissingBrowser(): void {
+    const text = this.options.explainMissingBrowser();
+    if (this.surface.showBox) this.surface.showBox(text);
+    else this.createNotification(text).show();
   }
 
   /** The system brings only the windows of the icon's own process to the front. */

@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import { type Machine, startMachine } from '../../platform/desktop/fixture/machine';
@@ -76,6 +76,17 @@ it('takes a file, and only of its own kind', async () => {
   await eventually(() =>
     expect(program.output()).toContain('Unsupported file type, ignoring /some folder/$(id).txt'),
   );
+});
+
+it('says in a box of the system that no browser can show its windows', async () => {
+  await (await program.page()).close();
+  await eventually(async () => expect((await screen.look()).dock.isVisible).toBe(false));
+  rmSync(join(machine.home, 'Applications/Browser.app'), { recursive: true });
+  await screen.choose('Dashboard');
+  await eventually(async () =>
+    expect(await screen.readBox()).toMatchObject({ title: 'Halvern Keyward - No Window Can Open' }),
+  );
+  await screen.does('closeBox').catch(() => undefined);
 });
 
 it('ends with "Exit" in the menu, and so does what it has started', async () => {

@@ -407,6 +407,13 @@ export function createSystem(send) {
         if (!this.includeStandardAdditions) throw new TypeError('The standard additions are not included');
         screen.notices.push({ values: { title, informativeText, hasActionButton: false } });
       },
+      displayAlert(title, { message, as }) {
+        if (!this.includeStandardAdditions) throw new TypeError('The standard additions are not included');
+        if (!['informational', 'warning', 'critical'].includes(as)) throw new TypeError(`No such box: ${as}`);
+        screen.box = { title, message };
+        // The script stands still until somebody closes it. Here it never goes on.
+        throw new MainLoop();
+      },
     },
   };
 
@@ -482,6 +489,8 @@ export function createSystem(send) {
           },
         };
       },
+      readBox: () => screen.box,
+      closeBox: () => process.exit(0),
       clickTray() {
         if (!screen.trayItem) throw new Error('There is no icon');
         screen.openMenu = null;

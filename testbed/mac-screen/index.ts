@@ -27,6 +27,8 @@ interface Deeds {
   chooseFromDock: [path: string[]];
   clickDock: [];
   answerNotice: [answer: { title: string; part: 'text' | 'button' }];
+  /** Of the system itself, where such a box has come last. */
+  closeBox: [];
   useColours: [isDark: boolean];
   /** The system hands these to the bundle whose script has started last. */
   open: [addresses: string[]];
@@ -38,6 +40,8 @@ interface Deeds {
 export interface MacScreen {
   /** Fails while no script runs. */
   look(): Promise<MacView>;
+  /** What the box of the system says that has come last. */
+  readBox(): Promise<{ title: string; message: string }>;
   does<Name extends keyof Deeds>(name: Name, ...details: Deeds[Name]): Promise<void>;
   /** Clicks on the tray icon and reads the menu, or the one inside it that the path leads to. */
   readMenu(...path: string[]): Promise<SeenEntry[]>;
@@ -93,6 +97,7 @@ export async function startMacScreen(programs: string): Promise<MacScreen> {
   };
   return {
     look,
+    readBox: () => ask('readBox') as ReturnType<MacScreen['readBox']>,
     async does(...deed) {
       await ask(...deed);
     },

@@ -21,7 +21,7 @@ try {
 }
 process.stdin.on('data', receive).on('end', () => receive(undefined));
 
-const outside = connect(process.env.MAC_SCREEN).unref();
+const outside = connect(process.env.MAC_SCREEN);
 outside.on('error', () => undefined);
 createInterface(outside).on('line', (line) => {
   const [name, details] = JSON.parse(line);

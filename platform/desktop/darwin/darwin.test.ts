@@ -1,7 +1,8 @@
-import { mkdtempSync } from 'node:fs';
+import { chmodSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { Socket } from 'node:net';
 import { homedir } from 'node:os';
 import { delimiter, join } from 'node:path';
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { type MacScreen, startMacScreen } from '../../../testbed/mac-screen';
 import type { DesktopNotification, NotificationOptions } from '../types';
 import { MacSurface } from './surface';
@@ -14,12 +15,13 @@ const log = { error: vi.fn(), warn: vi.fn(), info: vi.fn(), debug: vi.fn() };
 const quit = vi.fn();
 const activate = vi.fn();
 
+let programs: string;
 let screen: MacScreen;
 let surface: MacSurface;
 
 beforeEach(async () => {
   vi.clearAllMocks();
-  const programs = mkdtempSync(join(homedir(), 'programs-'));
+  programs = mkdtempSync(join(homedir(), 'programs-'));
   vi.stubEnv('PATH', `${programs}${delimiter}${process.env['PATH']}`);
   screen = await startMacScreen(programs);
   surface = new MacSurface({ log, quit, activate });
@@ -121,6 +123,65 @@ it('says what the system refuses, and goes on', async () => {
   await eventually(() => expect(log.warn).toHaveBeenCalledWith(expect.stringContaining('/missing.png')));
   surface.createTray(image('IconTemplate'));
   await sees({ tray: { image: image('IconTemplate') } });
+});
+
+it('tells the system only what has changed, and again what it refused', async () => {
+  const write = vi.spyOn(Socket.prototype, 'write');
+  const said = () =>
+    write.mock.calls.map(([line]) => String(line)).filter((line) => line.startsWith('["show'));
+  const tray = surface.createTray(image('IconTemplate'));
+  const repeat = () => {
+    tray.setImage(image('IconTemplate'));
+    surface.dock.setMenu([{ type: 'quit', label: 'Exit' }]);
+    surface.dock.setBadgeCount(2);
+  };
+  repeat();
+  await sees({ tray: {}, dock: { badge: '2' } });
+  const first = said().length;
+  repeat();
+  expect(said()).toHaveLength(first);
+  const late = join(programs, 'late.png');
+  tray.setImage(late);
+  await eventually(() => expect(log.warn).toHaveBeenCalledWith(expect.stringContaining(late)));
+  writeFileSync(late, '');
+  tray.setImage(late);
+  await sees({ tray: { image: late } });
+});
+
+it('ends a script that says nothing, and tries only once more', async () => {
+  const starts = join(programs, 'starts.txt');
+  const silent = join(programs, 'osascript');
+  writeFileSync(silent, `#!/bin/sh\necho $$ >> '${starts}'\nexec sleep 1000\n`);
+  chmodSync(silent, 0o755);
+  const started = () => readFileSync(starts, 'utf8').trim().split('\n').map(Number);
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  surface.createTray(image('IconTemplate'));
+  for (const count of [1, 2]) {
+    await eventually(() => expect(started()).toHaveLength(count));
+    await vi.advanceTimersByTimeAsync(60_000);
+  }
+  const isGone = (id: number) => expect(() => process.kill(id, 0)).toThrow('ESRCH');
+  await eventually(() => started().forEach(isGone));
+  surface.createNotification({ title: 'Title', body: 'Body' }).show();
+  surface.dock.show();
+  expect(log.warn).toHaveBeenCalledTimes(4);
+  expect(started()).toHaveLength(2);
+});
+
+it('says once, in a box of the system, what must not depend on notices', async () => {
+  const text = { title: 'No browser', body: 'Install "one"' };
+  surface.showBox(text);
+  await eventually(async () =>
+    expect(await screen.readBox()).toEqual({ title: text.title, message: text.body }),
+  );
+  surface.showBox(text);
+  await screen.does('closeBox').catch(() => undefined);
+  await eventually(() => expect(screen.isInUse).toBe(false));
+  await eventually(() => {
+    surface.showBox(text);
+    return screen.readBox();
+  });
 });
 
 it('brings everything back when the process of the system has crashed', async () => {

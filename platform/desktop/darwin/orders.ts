@@ -16,6 +16,8 @@ export interface SingleOrders {
 }
 
 export interface ScreenEvents {
+  /** The first one. */
+  ready: [];
   trayClick: [];
   trayEntry: [id: number];
   dockEntry: [id: number];

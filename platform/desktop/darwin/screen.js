@@ -188,4 +188,5 @@ $.NSNotificationCenter.defaultCenter.addObserverSelectorNameObject(
 );
 // Without arguments, naming a method is calling it.
 input.waitForDataInBackgroundAndNotify;
+tell('ready');
 application.run;
