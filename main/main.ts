@@ -1,11 +1,27 @@
-import { handOver } from '../platform/desktop/instance-lock';
-import { isMessenger } from '../platform/desktop/system-entries';
+import { startLoginItem } from '../platform/desktop/darwin/login-item';
+import { handOver, handOverOrStart } from '../platform/desktop/instance-lock';
+import { entryName, isMessenger } from '../platform/desktop/system-entries';
+import { APP_NAME } from './core/build-settings';
 import { HKW_HOME } from './core/context-utils';
+
+const handover = { argv: process.argv, workingFolder: process.cwd(), data: undefined };
+
+if (isMessenger(process.argv) && process.platform === 'darwin') {
+  // macOS hands the next address to nobody as long as anything lives that it has started for this one. So this
+  // process never becomes the program.
+  try {
+    await handOverOrStart(HKW_HOME, handover, () => startLoginItem(entryName(APP_NAME)));
+    process.exit(0);
+  } catch (error) {
+    // macOS shows it to the user.
+    console.error((error as Error).message);
+    process.exit(1);
+  }
+}
 
 // The system starts the program once more for each address, such as the answer to a sign-in. The user waits for it,
 // so the instance that runs gets it before the rest has loaded. On Windows no second start has anything to say.
 if (isMessenger(process.argv) || process.platform === 'win32') {
-  const handover = { argv: process.argv, workingFolder: process.cwd(), data: undefined };
   if (await handOver(HKW_HOME, handover)) process.exit(isMessenger(process.argv) ? 0 : 1);
 }
 

@@ -2,7 +2,7 @@ import { dirname, join } from 'node:path';
 import { useDesktop } from '../platform/desktop';
 import { SystemDesktop } from '../platform/desktop/system-desktop';
 import { appPaths } from '../platform/host';
-import { APP_ID } from './core/build-settings';
+import { APP_ID, APP_NAME } from './core/build-settings';
 import { HKW_HOME } from './core/context-utils';
 import { StartupError } from './core/errors';
 import { Logger } from './core/logger';
@@ -20,7 +20,7 @@ for (const output of [process.stdout, process.stderr]) output.on('error', () => 
 if (process.platform === 'win32') process.chdir(dirname(process.execPath));
 
 const desktop = new SystemDesktop({
-  name: 'Halvern Keyward',
+  name: APP_NAME,
   appId: APP_ID,
   home: HKW_HOME,
   pages: join(appPaths.application, 'dist/renderer'),

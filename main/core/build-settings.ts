@@ -3,6 +3,9 @@
  * earlier version wrote unreadable.
  */
 
+/** Heads the tray and the notifications, and names the program's entries in the system. */
+export const APP_NAME = 'Halvern Keyward';
+
 /** The application's identity towards Windows. */
 export const APP_ID = 'com.halvern.keyward';
 

@@ -54,8 +54,7 @@ export async function loadSequence(): Promise<void> {
   await clearFolders();
   if (Misc.isWin()) await requirePowerShell();
   log.info('init: Hardware Acceleration is disabled');
-  await registerScheme();
-  await attempt('Bundles will not open by themselves', () => desktop().registerFileType(SMPB_EXTENSION));
+  await registerOpener();
   if (!Misc.isWin()) await attempt('The program will not open at login', () => desktop().openAtLogin());
   registerEvents();
 }
@@ -88,8 +87,12 @@ async function clearFolders(): Promise<void> {
   }
 }
 
-async function registerScheme(): Promise<void> {
-  const isRegistered = await desktop().registerUriScheme(URI_SCHEME);
+async function registerOpener(): Promise<void> {
+  const isRegistered = await desktop().registerOpener({
+    scheme: URI_SCHEME,
+    extension: SMPB_EXTENSION,
+    startAddress: `${URI_SCHEME}://dashboard`,
+  });
   log.info(`${isRegistered ? 'Success' : 'Failed at'} setAsDefaultProtocolClient()`);
 }
 

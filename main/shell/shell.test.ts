@@ -160,11 +160,8 @@ describe('The running program', () => {
 
   it('waits in the tray, registered with the system, without a window', () => {
     expect(context().activated).toBe(true);
-    expect([desktop.uriSchemes, desktop.fileTypes, desktop.opensAtLogin]).toEqual([
-      ['hvkeyward'],
-      ['smpb'],
-      true,
-    ]);
+    expect(desktop.opens).toMatchObject({ scheme: 'hvkeyward', extension: 'smpb' });
+    expect(desktop.opensAtLogin).toBe(true);
     expect(desktop.trays).toMatchObject([{ toolTip: 'Halvern Keyward' }]);
     expect(desktop.windows).toEqual([]);
   });

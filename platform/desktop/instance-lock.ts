@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import {
+  closeSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
@@ -31,6 +32,7 @@ const ADDRESS_LIMIT = 100;
 const HANDOVER_LIMIT_BYTES = 1024 * 1024;
 const HANDOVER_TIMEOUT_MS = 5_000;
 const RETRY_MS = 20;
+const START_RETRY_MS = 200;
 /** The end of a program that closes its windows in order can take so long. */
 const ENDING_MS = 45_000;
 
@@ -135,6 +137,29 @@ export async function handOver(home: string, handover: Handover): Promise<boolea
   const name = existsSync(file) ? readFileSync(file, 'utf8') : '';
   letOthersToFront();
   return name !== '' && send(pipeAddress(name), handover);
+}
+
+/** The same, and starts an instance first where none runs. Fails when none takes it. */
+export async function handOverOrStart(
+  home: string,
+  handover: Handover,
+  start: () => Promise<void>,
+): Promise<void> {
+  const end = performance.now() + ENDING_MS;
+  let failure = new Error('The program does not answer');
+  while (!(await handOver(home, handover))) {
+    if (performance.now() > end) throw failure;
+    // Who starts doesn't listen yet and who ends no longer does, but both have the lock.
+    const file = openLocked(join(home, LOCK_NAME));
+    if (file !== undefined) {
+      closeSync(file);
+      // The system can refuse also because it is starting one already.
+      await start().catch((error) => {
+        failure = error;
+      });
+    }
+    await delay(START_RETRY_MS);
+  }
 }
 
 function send(address: string, handover: Handover): Promise<boolean> {

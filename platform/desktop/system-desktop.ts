@@ -25,6 +25,7 @@ import type {
   MessageBoxOptions,
   MessageListener,
   NotificationOptions,
+  Openables,
   Tray,
   WindowOptions,
 } from './types';
@@ -76,7 +77,7 @@ export class SystemDesktop extends Emitter<ApplicationEvents> implements Desktop
       debuggingPort: options.devTools,
     });
     const command = [process.execPath, resolve(process.argv[1] ?? '')];
-    this.entries = new SystemEntries({ name, command, environment: options.environment });
+    this.entries = new SystemEntries({ name, command, environment: options.environment, log });
     const SystemSurface = SURFACES[process.platform] ?? BusSurface;
     this.surface = new SystemSurface({
       ...options,
@@ -122,12 +123,8 @@ export class SystemDesktop extends Emitter<ApplicationEvents> implements Desktop
     process.exit(isMessenger(process.argv) ? 0 : code);
   }
 
-  registerUriScheme(scheme: string): Promise<boolean> {
-    return this.entries.registerUriScheme(scheme);
-  }
-
-  registerFileType(extension: string): Promise<void> {
-    return this.entries.registerFileType(extension);
+  registerOpener(opens: Openables): Promise<boolean> {
+    return this.entries.registerOpener(opens);
   }
 
   openAtLogin(): Promise<void> {

@@ -1,12 +1,12 @@
-import { mkdtempSync, readFileSync, statSync } from 'node:fs';
+import { readFileSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { delimiter, join } from 'node:path';
-import { expect, it, onTestFinished, vi } from 'vitest';
-import { startMacScreen } from '../../testbed/mac-screen';
-import { run as runNow } from './run';
+import { join } from 'node:path';
+import { expect, it, vi } from 'vitest';
 import { SystemEntries } from './system-entries';
 
 const name = 'Test Program';
+const log = { warn: vi.fn() };
+const opens = { scheme: 'hvkeyward', extension: 'smpb', startAddress: 'hvkeyward://dashboard' };
 
 it('has Windows open its addresses and files, each as one argument', async () => {
   const values = new Map<string, string>();
@@ -15,9 +15,8 @@ it('has Windows open its addresses and files, each as one argument', async () =>
     write: (key: string, name: string, text: string) => void values.set(`${key}|${name}`, text),
   };
   const command = ['C:\\Program Files\\node.exe', 'C:\\main.js'];
-  const entries = new SystemEntries({ name, command, system: 'win32', registry });
-  expect(await entries.registerUriScheme('hvkeyward')).toBe(true);
-  await entries.registerFileType('smpb');
+  const entries = new SystemEntries({ name, command, system: 'win32', log, registry });
+  expect(await entries.registerOpener(opens)).toBe(true);
   const open = '"C:\\Program Files\\node.exe" "C:\\main.js" "%1"';
   const classes = 'HKCU\\Software\\Classes\\';
   expect(Object.fromEntries(values)).toEqual({
@@ -29,44 +28,13 @@ it('has Windows open its addresses and files, each as one argument', async () =>
   });
 });
 
-it('has macOS hand addresses and files to a bundle that starts the program', async () => {
-  const folder = join(homedir(), 'Library/Application Support/test-program');
-  const programs = mkdtempSync(join(homedir(), 'programs-'));
-  const screen = await startMacScreen(programs);
-  onTestFinished(() => {
-    screen.close();
-    vi.unstubAllEnvs();
-  });
-  vi.stubEnv('PATH', `${programs}${delimiter}${process.env['PATH']}`);
-  vi.stubEnv('MAC_HANDLER_OF_hvkeyward', `${folder}/hvkeyward.app`);
-  const registered: string[] = [];
-  const run = async (program: string, args: string[]) => {
-    if (program === 'osascript') return runNow(program, args);
-    registered.push(args.at(-1)!);
-    return '';
-  };
-  const command = [process.execPath, "/it's here/main.js"];
-  const entries = new SystemEntries({ name, command, system: 'darwin', run });
-  expect(await entries.registerUriScheme('hvkeyward')).toBe(true);
-  expect(await entries.registerUriScheme('other')).toBe(false);
-  await entries.registerFileType('smpb');
-  const bundles = ['hvkeyward', 'other', 'test-program-smpb'].map((kind) => join(folder, `${kind}.app`));
-  expect(registered).toEqual(bundles);
-  const read = (bundle: string, file: string) => readFileSync(join(bundle, 'Contents', file), 'utf8');
-  expect(read(bundles[0]!, 'Info.plist')).toContain(
-    '<key>CFBundleURLSchemes</key><array><string>hvkeyward</string></array>',
-  );
-  expect(read(bundles[2]!, 'Info.plist')).toContain(
-    '<key>CFBundleTypeExtensions</key><array><string>smpb</string></array>',
-  );
-});
-
 it('reports a scheme that the system did not take', async () => {
   const run = async () => {
     throw new Error('refused');
   };
-  const entries = new SystemEntries({ name, command: ['/bin/program'], system: 'linux', run });
-  expect(await entries.registerUriScheme('hvkeyward')).toBe(false);
+  const entries = new SystemEntries({ name, command: ['/bin/program'], system: 'linux', log, run });
+  expect(await entries.registerOpener(opens)).toBe(false);
+  expect(log.warn).toHaveBeenCalledWith(expect.stringContaining('refused'));
 });
 
 it('starts the program at login, with its variables and whatever its path holds, and writes that once', async () => {
@@ -74,6 +42,7 @@ it('starts the program at login, with its variables and whatever its path holds,
     name,
     command: ['/opt/50% "off"/node', '/opt/main.js'],
     environment: { NODE_ENV: 'development' },
+    log,
   };
   await new SystemEntries({ ...options, system: 'linux' }).openAtLogin();
   const entry = readFileSync(join(homedir(), '.config/autostart/test-program.desktop'), 'utf8');

@@ -19,12 +19,10 @@ export interface Desktop extends EventSource<ApplicationEvents> {
   exit(code: number): never;
 
   /**
-   * Makes this program the handler of the scheme, for instance "hvkeyward". False when the system, asked
-   * afterwards, names another handler or none.
+   * Has the system open these addresses and files with this program. False when the system, asked afterwards, names
+   * another program for the addresses, or none.
    */
-  registerUriScheme(scheme: string): Promise<boolean>;
-  /** Has files of this extension, for instance "smpb", opened with this program. */
-  registerFileType(extension: string): Promise<void>;
+  registerOpener(opens: Openables): Promise<boolean>;
   /** Has the program started at each login of the user. */
   openAtLogin(): Promise<void>;
 
@@ -50,6 +48,15 @@ export interface Desktop extends EventSource<ApplicationEvents> {
   readonly isDark: boolean;
   /** Only where the system has a dock that belongs to the program. */
   readonly dock?: Dock;
+}
+
+export interface Openables {
+  /** Of the addresses, for instance "hvkeyward". */
+  scheme: string;
+  /** Of the files, for instance "smpb". */
+  extension: string;
+  /** macOS: what opens when the user starts the program's application himself. */
+  startAddress: string;
 }
 
 export interface EventSource<Events extends EventMap<Events>> {

@@ -1,7 +1,7 @@
-import { spawn } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { pathToFileURL } from 'node:url';
-import { MainLoop, scriptName } from './objective-c.mjs';
+import { handlerOf } from '../mac-session/launch-services.mjs';
+import { MainLoop } from './objective-c.mjs';
 
 /** What the system has of the classes that the program's script uses, and what the person at the screen sees of them. */
 
@@ -141,12 +141,7 @@ export function createSystem(send) {
   }
 
   class NSURL extends NSObject {
-    static methods = {
-      '+URLWithString:': ['id', 'id'],
-      '-isFileURL': ['bool'],
-      '-path': ['id'],
-      '-absoluteString': ['id'],
-    };
+    static methods = { '+URLWithString:': ['id', 'id'], '-path': ['id'] };
 
     static URLWithString(text) {
       const url = new NSURL();
@@ -154,27 +149,8 @@ export function createSystem(send) {
       return url;
     }
 
-    isFileURL() {
-      return this.url.protocol === 'file:';
-    }
-
     path() {
       return decodeURIComponent(this.url.pathname);
-    }
-
-    absoluteString() {
-      return this.url.href;
-    }
-  }
-
-  class NSTask extends NSObject {
-    static methods = { '+launchedTaskWithLaunchPath:arguments:': ['id', 'id', 'id'] };
-
-    static launchedTaskWithLaunchPathArguments(path, args) {
-      if (!Array.isArray(args) || args.some((one) => typeof one !== 'string'))
-        throw new TypeError('Not texts');
-      spawn(path, args, { stdio: 'ignore', detached: true }).unref();
-      return new NSTask();
     }
   }
 
@@ -187,7 +163,7 @@ export function createSystem(send) {
     }
 
     URLForApplicationToOpenURL({ url }) {
-      const handler = process.env[`MAC_HANDLER_OF_${url.protocol.slice(0, -1)}`];
+      const handler = handlerOf(url.href);
       return handler ? NSURL.URLWithString(pathToFileURL(handler).href) : null;
     }
   }
@@ -312,7 +288,6 @@ export function createSystem(send) {
       '-setActivationPolicy:': ['bool', 'integer'],
       '-dockTile': ['id'],
       '-terminate:': ['void', 'id'],
-      '-performSelector:withObject:afterDelay:': ['void', 'SEL', 'id', 'double'],
       '-run': ['void'],
     };
     tile = new NSDockTile();
@@ -332,10 +307,6 @@ export function createSystem(send) {
 
     terminate() {
       process.exit(0);
-    }
-
-    performSelectorWithObjectAfterDelay(selector, object, seconds) {
-      setTimeout(() => this[scriptName(selector)](object), seconds * 1000);
     }
 
     run() {
@@ -441,7 +412,6 @@ export function createSystem(send) {
       ...[NSObject, NSString, NSData, NSFileHandle, NSNotificationCenter, NSDistributedNotificationCenter],
       ...[
         NSURL,
-        NSTask,
         NSWorkspace,
         NSUserDefaults,
         NSImage,
@@ -516,12 +486,6 @@ export function createSystem(send) {
       useColours(isDark) {
         screen.isDark = isDark;
         post(NSDistributedNotificationCenter, 'AppleInterfaceThemeChangedNotification');
-      },
-      open(addresses) {
-        const delegate = kept(application, 'delegate');
-        if (!delegate.answersTo('application:openURLs:')) throw new Error('This script opens nothing');
-        const urls = addresses.map((address) => NSURL.URLWithString(address));
-        setImmediate(() => delegate.receive('application:openURLs:', application, urls));
       },
       /** The end of the session, or "Quit" in the dock. */
       quit: () => application.terminate(),

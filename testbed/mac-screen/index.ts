@@ -30,8 +30,6 @@ interface Deeds {
   /** Of the system itself, where such a box has come last. */
   closeBox: [];
   useColours: [isDark: boolean];
-  /** The system hands these to the bundle whose script has started last. */
-  open: [addresses: string[]];
   quit: [];
   crash: [];
 }
