@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process';
-import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import { type Machine, startMachine } from '../../platform/desktop/fixture/machine';
@@ -17,6 +17,8 @@ let world: RunningWorld;
 let screen: MacScreen;
 let session: MacSession;
 let program: RunningProgram;
+/** The program's own folder. */
+let home: string;
 const eventually = <T>(check: () => T | Promise<T>) => vi.waitFor(check, { timeout: 50_000, interval: 50 });
 
 beforeAll(async () => {
@@ -26,10 +28,10 @@ beforeAll(async () => {
   session = startMacSession(join(machine.home, 'programs'));
   process.env.HVTLSCLIENT_PORT = String(world.tlsPort);
   process.env.NODE_EXTRA_CA_CERTS = world.caFile;
-  const application = join(machine.home, '.halvern-keyward');
-  mkdirSync(application);
+  home = join(machine.home, '.halvern-keyward');
+  mkdirSync(home);
   const signIn = [{ hostUrl: world.address, accountId: world.state.authConfigs[0]!.extAcctId }];
-  writeFileSync(join(application, 'extra-conf.json'), JSON.stringify({ signIn }));
+  writeFileSync(join(home, 'extra-conf.json'), JSON.stringify({ signIn }));
   process.env['NODE_OPTIONS'] = `--import=${join(import.meta.dirname, '../mac-screen/pose-as-mac.mjs')}`;
   program = startProgram();
 });
@@ -58,12 +60,18 @@ it('offers to sign in with a notice, and gets the answer from the browser', asyn
   expect(world.state.devices).toHaveLength(1);
 });
 
-it('opens the dashboard when its application is started, and shows it in the dock', async () => {
-  await (await program.page()).close();
+/** The dock tells of it too. */
+async function closeDashboard(): Promise<void> {
+  const page = await eventually(() => program.page());
+  await eventually(async () => expect((await screen.look()).dock.isVisible).toBe(true));
+  await page.close();
   await eventually(async () => expect((await screen.look()).dock.isVisible).toBe(false));
+}
+
+it('opens the dashboard when its application is started', async () => {
+  await closeDashboard();
   await session.open(join(machine.home, 'Applications/Halvern Keyward.app'));
   await eventually(() => program.page());
-  await eventually(async () => expect((await screen.look()).dock.isVisible).toBe(true));
 });
 
 it.each(['https://example.org/news?a=1&b=2', 'file:///tmp/manual.html'])(
@@ -87,11 +95,14 @@ it('ends with "Exit" in the menu, and so does what it has started', async () => 
   await eventually(() => expect(screen.isInUse).toBe(false));
 });
 
-it('is started by a link where it doesn’t run, and gets the next one too', async () => {
-  for (const _link of ['first', 'next']) {
+it('is started by a link where it doesn’t run or is just ending, and gets the next one too', async () => {
+  for (const isEnding of [false, false, true]) {
+    if (isEnding) {
+      await screen.choose('Exit');
+      await eventually(() => expect(existsSync(join(home, 'instance.sock'))).toBe(false));
+    }
     await session.open('hvkeyward://dashboard');
-    await (await eventually(() => program.page())).close();
-    await eventually(async () => expect((await screen.look()).dock.isVisible).toBe(false));
+    await closeDashboard();
   }
 });
 
