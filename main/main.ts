@@ -9,14 +9,16 @@ const handover = { argv: process.argv, workingFolder: process.cwd(), data: undef
 if (isMessenger(process.argv) && process.platform === 'darwin') {
   // macOS hands the next address to nobody as long as anything lives that it has started for this one. So this
   // process never becomes the program.
-  try {
-    await handOverOrStart(HKW_HOME, handover, () => startLoginItem(entryName(APP_NAME)));
-    process.exit(0);
-  } catch (error) {
-    // macOS shows it to the user.
-    console.error((error as Error).message);
-    process.exit(1);
-  }
+  let refusal = '';
+  const isTaken = await handOverOrStart(HKW_HOME, handover, () =>
+    startLoginItem(entryName(APP_NAME)).catch((error) => {
+      // It may be starting one already, so this counts only if none comes.
+      refusal = error.message;
+    }),
+  );
+  // macOS shows it to the user.
+  if (!isTaken) console.error(refusal);
+  process.exit(isTaken ? 0 : 1);
 }
 
 // The system starts the program once more for each address, such as the answer to a sign-in. The user waits for it,

@@ -4,7 +4,7 @@ import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { InstanceLock } from './instance-lock';
+import { handOverOrStart, InstanceLock } from './instance-lock';
 
 const handover = {
   argv: ['node', 'main.js', 'hvkeyward://dashboard'],
@@ -26,6 +26,7 @@ describe('the instance lock', () => {
   });
 
   afterEach(() => {
+    vi.restoreAllMocks();
     for (const lock of locks.splice(0)) lock.stopListening();
     rmSync(folder, { recursive: true, force: true });
   });
@@ -41,6 +42,21 @@ describe('the instance lock', () => {
     expect(statSync(join(path, 'instance.sock')).mode & 0o777).toBe(0o600);
     expect(await create(path).acquire(handover)).toBe(false);
     expect(onHandover).toHaveBeenCalledExactlyOnceWith(handover);
+  });
+
+  it.each([
+    { name: 'starts an instance where none runs', isHeld: false, starts: 1 },
+    { name: 'only waits where one is starting or ending', isHeld: true, starts: 0 },
+  ])('$name', async ({ isHeld, starts }) => {
+    if (isHeld) {
+      const lock = create(folder);
+      await lock.acquire(handover);
+      lock.stopListening();
+    }
+    const start = vi.fn(async () => undefined);
+    vi.spyOn(performance, 'now').mockReturnValueOnce(0).mockReturnValueOnce(0).mockReturnValue(Infinity);
+    expect(await handOverOrStart(folder, handover, start)).toBe(false);
+    expect(start).toHaveBeenCalledTimes(starts);
   });
 
   it('goes to one of several starts at the same moment, also after a killed instance', async () => {

@@ -139,27 +139,24 @@ export async function handOver(home: string, handover: Handover): Promise<boolea
   return name !== '' && send(pipeAddress(name), handover);
 }
 
-/** The same, and starts an instance first where none runs. Fails when none takes it. */
+/** The same, and starts an instance first where none runs. False when none takes it. */
 export async function handOverOrStart(
   home: string,
   handover: Handover,
   start: () => Promise<void>,
-): Promise<void> {
+): Promise<boolean> {
   const end = performance.now() + ENDING_MS;
-  let failure = new Error('The program does not answer');
   while (!(await handOver(home, handover))) {
-    if (performance.now() > end) throw failure;
+    if (performance.now() > end) return false;
     // Who starts doesn't listen yet and who ends no longer does, but both have the lock.
     const file = openLocked(join(home, LOCK_NAME));
     if (file !== undefined) {
       closeSync(file);
-      // The system can refuse also because it is starting one already.
-      await start().catch((error) => {
-        failure = error;
-      });
+      await start();
     }
     await delay(START_RETRY_MS);
   }
+  return true;
 }
 
 function send(address: string, handover: Handover): Promise<boolean> {

@@ -8,8 +8,8 @@ import type { DesktopLog, Openables } from '../types';
 
 /**
  * The application to which macOS hands the program's addresses and files: it hands them to nothing else, and to no
- * application whose program is a script. macOS itself makes this one out of the text below. Who has changed an
- * application in its place has another one to macOS, so it is made aside and then left alone.
+ * application whose program is a script. The system's own tools make this one out of the text below. One that is changed
+ * later counts as another application, so it is made aside, moved into place whole and then left alone.
  */
 
 export interface LinkApplicationOptions {
