@@ -35,32 +35,42 @@ export const linkScriptFile = (id: string) => join(supportFolder(id), 'open.sh')
 
 /** Makes the application where it is missing, damaged or of another version. Gives its place. */
 export async function installLinkApplication(options: LinkApplicationOptions): Promise<string> {
-  const { name, id, run } = options;
+  const { name, run } = options;
   await removeEarlierBundles(options);
   const application = join(homedir(), 'Applications', `${name}.app`);
   const text = sourceText(options);
-  const description = describe(options);
+  const values = describe(options);
   const digest = createHash('sha256')
-    .update(JSON.stringify([text, description]))
+    .update(JSON.stringify([text, values]))
     .digest('hex');
   if (!isWhole(application, digest)) {
-    const earlier = readDescription(application);
-    if (earlier !== '' && !earlier.includes(identifier(id))) {
-      throw new Error(`${application} is the application of somebody else`);
-    }
-    const workshop = join(supportFolder(id), 'new');
-    const made = join(workshop, `${name}.app`);
-    await rm(workshop, { recursive: true, force: true });
-    await mkdir(workshop, { recursive: true });
-    await run('osacompile', ['-o', made, ...text.split('\n').flatMap((line) => ['-e', line])]);
-    await complete(made, [...description, [DIGEST_KEY, '-string', digest]], options);
-    await mkdir(dirname(application), { recursive: true });
-    if (existsSync(application)) await rename(application, join(workshop, 'old'));
-    await rename(made, application);
-    await rm(workshop, { recursive: true, force: true });
+    await make(application, text, [...values, [DIGEST_KEY, '-string', digest]], options);
   }
   await run(REGISTER, ['-f', application]);
   return application;
+}
+
+async function make(
+  application: string,
+  text: string,
+  values: Value[],
+  options: LinkApplicationOptions,
+): Promise<void> {
+  const { name, id, run } = options;
+  const earlier = readDescription(application);
+  if (earlier !== '' && !earlier.includes(identifier(id))) {
+    throw new Error(`${application} is the application of somebody else`);
+  }
+  const workshop = join(supportFolder(id), 'new');
+  const made = join(workshop, `${name}.app`);
+  await rm(workshop, { recursive: true, force: true });
+  await mkdir(workshop, { recursive: true });
+  await run('osacompile', ['-o', made, ...text.split('\n').flatMap((line) => ['-e', line])]);
+  await complete(made, values, options);
+  await mkdir(dirname(application), { recursive: true });
+  if (existsSync(application)) await rename(application, join(workshop, 'old'));
+  await rename(made, application);
+  await rm(workshop, { recursive: true, force: true });
 }
 
 /** A double click on the application hands over an address too. */
