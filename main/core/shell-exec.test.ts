@@ -65,6 +65,17 @@ describe('on this system', () => {
     expect(JSON.parse(response.stdout)).toEqual(NASTY);
   });
 
+  it('runs the programs that ship with this one where PATH has no Node.js', async () => {
+    const program = join(folder, 'companion');
+    writeFileSync(program, '#!/usr/bin/env node\nprocess.stdin.pipe(process.stdout)', { mode: 0o700 });
+    const response = await shellExec.runCmd([program, 'first'], {
+      args: ['second'],
+      isCompanion: true,
+      options: { env: { PATH: folder } },
+    });
+    expect(response).toMatchObject({ success: true, stdout: '["first","second"]' });
+  });
+
   it.each([
     {
       name: 'exit code 0',

@@ -21,10 +21,10 @@ export interface RunOptions {
   /** The output holds secrets that can't be named beforehand: the caller logs what of it may be seen. */
   hidesOutput?: boolean;
   /**
-   * For the programs that ship with this one: they take their arguments by standard input too, where other users of the
-   * computer can't read them.
+   * One of the programs that ship with this one: they take their arguments by standard input too, where other users of
+   * the computer can't read them.
    */
-  hidesArguments?: boolean;
+  isCompanion?: boolean;
   options?: ProcessOptions;
 }
 
@@ -130,11 +130,14 @@ export class ShellExec {
     return this.run(shellLaunch(line, shown), opt);
   }
 
-  private runProgram([file, ...own]: ProgramCommand, opt: RunOptions): Promise<CmdResponse> {
+  private runProgram([program, ...own]: ProgramCommand, opt: RunOptions): Promise<CmdResponse> {
     const args = [...own, ...(opt.args ?? [])];
-    const shown = maskWords([file, ...args], opt).join(' ');
-    const given = opt.hidesArguments ? { args: ['--stdin'], input: JSON.stringify(args) } : { args };
-    return this.run({ file, ...given, settings: {}, shown }, opt);
+    const launch = { settings: {}, shown: maskWords([program, ...args], opt).join(' ') };
+    if (!opt.isCompanion) return this.run({ file: program, args, ...launch }, opt);
+    const input = JSON.stringify(args);
+    if (Misc.isWin()) return this.run({ file: program, args: ['--stdin'], input, ...launch }, opt);
+    // Elsewhere they are scripts, and what starts at login finds no Node.js on its PATH.
+    return this.run({ file: process.execPath, args: [program, '--stdin'], input, ...launch }, opt);
   }
 
   private run(launch: Launch, opt: RunOptions): Promise<CmdResponse> {

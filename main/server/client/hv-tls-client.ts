@@ -101,7 +101,7 @@ export class HvTlsClient {
     return ShellExec.getInstance().runCmd([program, ...args], {
       // An installer that waits for the user must not hold it up.
       lockName: 'hvtlsclient',
-      hidesArguments: true,
+      isCompanion: true,
       hidesOutput: true,
       options: { cwd: this.cwd, env, abort: currentCaller().stop },
     });

@@ -22,7 +22,7 @@ const CALLER = { HVSWKEYSTORE_CALLER: String(process.pid) };
 
 export function runUtility(args: readonly string[], { cwd, appname } = findUtility()): Promise<CmdResponse> {
   return ShellExec.getInstance().runCmd([join(cwd, appname), ...args], {
-    hidesArguments: true,
+    isCompanion: true,
     options: { env: CALLER },
   });
 }
