@@ -7,7 +7,7 @@ import { build, defineConfig, type InlineConfig } from 'vite';
 const LIBRARIES = `../libs/${process.platform === 'win32' ? `win-${process.arch}` : 'mac'}`;
 
 /** One file that runs by itself. */
-function bundle(entry: string, output: object, outDir = LIBRARIES): InlineConfig {
+function bundle(entry: string, file: string, output: object, outDir = LIBRARIES): InlineConfig {
   return {
     configFile: false,
     root: import.meta.dirname,
@@ -17,14 +17,15 @@ function bundle(entry: string, output: object, outDir = LIBRARIES): InlineConfig
       outDir,
       emptyOutDir: false,
       target: 'node20',
-      rolldownOptions: { output: { codeSplitting: false, ...output } },
+      license: { fileName: `${file}.licenses.md` },
+      rolldownOptions: { output: { codeSplitting: false, entryFileNames: file, ...output } },
     },
     ssr: { noExternal: true },
   };
 }
 
 const library = (entry: string, file: string, outDir?: string) =>
-  bundle(entry, { format: 'cjs', entryFileNames: file }, outDir);
+  bundle(entry, file, { format: 'cjs' }, outDir);
 
 /**
  * A file without ending is a CommonJS or an ES module, as the nearest package.json says. This form runs as both.
@@ -32,13 +33,12 @@ const library = (entry: string, file: string, outDir?: string) =>
 async function buildProgram(entry: string, name: string, outDir: string): Promise<void> {
   const output = {
     format: 'iife',
-    entryFileNames: name,
     banner: '#!/usr/bin/env node',
     globals: Object.fromEntries(
       builtinModules.map((module) => [`node:${module}`, `process.getBuiltinModule('node:${module}')`]),
     ),
   };
-  await build(bundle(entry, output, outDir));
+  await build(bundle(entry, name, output, outDir));
   chmodSync(join(outDir, name), 0o755);
 }
 

@@ -14,6 +14,7 @@ export default defineConfig({
     target: 'chrome120',
     // For the developer tools. The browser can't fetch them from a file of their own.
     sourcemap: process.env['HKW_ENABLE_DEVTOOL']?.toLowerCase() === 'true' && 'inline',
+    license: { fileName: 'licenses.md' },
     rolldownOptions: {
       // A component's file does nothing when it loads: what no window shows at once can come later.
       treeshake: { moduleSideEffects: (id) => (id.endsWith('.tsx') ? false : undefined) },

@@ -9,6 +9,7 @@ export default defineConfig({
     emptyOutDir: true,
     target: 'node20',
     sourcemap: true,
+    license: { fileName: 'licenses.md' },
   },
   // It starts for each container: one file loads in half the time. A native module can't be part of it.
   ssr: { noExternal: true, external: ['koffi'] },
