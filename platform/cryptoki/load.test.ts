@@ -1,7 +1,8 @@
 import { mkdtempSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
+import { appPaths } from '../host';
 import { Pkcs11Error } from './error';
 import { loadCryptoki } from './load';
 
@@ -14,6 +15,17 @@ it('takes the JavaScript library of the same name where no native file lies', ()
 
   writeFileSync(path, 'not a library');
   expect(() => loadCryptoki(path)).toThrow(/libstore/);
+});
+
+it('leaves what only stands in for a library out of an installed program', () => {
+  vi.spyOn(appPaths, 'isPackaged', 'get').mockReturnValue(true);
+  const text = 'exports.createCryptoki = (libPath) => ({ libPath });';
+  writeFileSync(join(folder, 'own.cjs'), text);
+  writeFileSync(join(folder, 'played.cjs'), `exports.isStandIn = true; ${text}`);
+  const [own, played] = [join(folder, 'own.dylib'), join(folder, 'played.dylib')];
+  expect(loadCryptoki(own)).toEqual({ libPath: own });
+  expect(() => loadCryptoki(played)).toThrow(/played/);
+  vi.restoreAllMocks();
 });
 
 it('knows the errors of a JavaScript library by their class, and shows them as JSON', () => {

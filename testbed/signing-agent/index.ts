@@ -10,6 +10,8 @@ import { Pkcs11Error } from '../../platform/cryptoki/error';
 import type { Attribute, Cryptoki, Handle } from '../../platform/cryptoki/types';
 import type { Credential } from './credentials';
 
+export const isStandIn = true;
+
 /**
  * Stands in for the library of the document-signing agent. What it gets as the PIN of a login tells it what to do
  * with the user's credentials: bring those of all regions, take all away, or unlock one.
