@@ -1,4 +1,5 @@
 import { afterEach, describe, expect, it, vi } from 'vitest';
+import { appPaths } from '../../platform/host';
 import { Misc } from './misc';
 
 const bytes = (...values: number[]) => Uint8Array.from(values);
@@ -6,6 +7,7 @@ const bytes = (...values: number[]) => Uint8Array.from(values);
 afterEach(() => {
   vi.useRealTimers();
   vi.unstubAllEnvs();
+  vi.restoreAllMocks();
 });
 
 describe('base64', () => {
@@ -148,6 +150,12 @@ describe('getErrMsg', () => {
     [undefined, 'Unknown error'],
     [10n, 'Unknown error'],
   ])('of %s is %s', (error, text) => expect(Misc.getErrMsg(error)).toBe(text));
+});
+
+it.each([false, true])('takes NODE_ENV for a development run unless it is installed (%s)', (isPackaged) => {
+  vi.spyOn(appPaths, 'isPackaged', 'get').mockReturnValue(isPackaged);
+  vi.stubEnv('NODE_ENV', 'development');
+  expect([Misc.isDev(), Misc.isDebug()]).toEqual([!isPackaged, !isPackaged]);
 });
 
 it('reads the user name from USERNAME on macOS alone', () => {

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import { setTimeout as delay } from 'node:timers/promises';
-import { isDevelopment, platform } from '../../platform/host';
+import { appPaths, isDevelopment, platform } from '../../platform/host';
 import { t } from '../locales';
 
 export type Bytes = ArrayBuffer | ArrayBufferView;
@@ -168,12 +168,13 @@ export class Misc {
     return platform() === 'lin';
   }
 
+  /** Web developers have NODE_ENV set for all that they start, and an installed program isn't what they develop. */
   static isDev(): boolean {
-    return isDevelopment();
+    return !appPaths.isPackaged && isDevelopment();
   }
 
   static isDebug(): boolean {
-    return isDevelopment() || process.env.DEBUG_PROD === 'true';
+    return Misc.isDev() || process.env.DEBUG_PROD === 'true';
   }
 
   static async sleep(milliseconds: number): Promise<void> {
