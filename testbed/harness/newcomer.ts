@@ -33,7 +33,9 @@ async function enterWorld({ home }: Machine): Promise<RunningWorld> {
   return world;
 }
 
-export async function welcomeNewcomer(enter = enterWorld): Promise<Newcomer> {
+type Open = (address: string) => RunningProgram | Promise<RunningProgram>;
+
+export async function welcomeNewcomer(enter = enterWorld, open: Open = startProgram): Promise<Newcomer> {
   const endings: (() => unknown)[] = [];
   const stop = async () => {
     for (const end of endings.splice(0).reverse()) await end();
@@ -45,7 +47,7 @@ export async function welcomeNewcomer(enter = enterWorld): Promise<Newcomer> {
     endings.push(() => world.stop());
     process.env.HKW_OVERRIDE_CUSTOM_PP_SIGNER_ROOT = world.caFile;
     const start = async () => {
-      const program = startProgram('hvkeyward://dashboard');
+      const program = await open('hvkeyward://dashboard');
       const end = () => {
         program.quit();
         return program.exit;
@@ -115,8 +117,15 @@ export async function submitRequest(program: RunningProgram, result: string): Pr
   await form.press('Close');
 }
 
+/** As the browser does with an address that isn't its own. */
+const handToSystem = (address: string) => void execFileSync('gio', ['open', address]);
+
 /** Signs in at the test service, where the program sends the system's browser. */
-export async function signIn({ user, world, machine }: Newcomer, userName: string): Promise<void> {
+export async function signIn(
+  { user, world, machine }: Newcomer,
+  userName: string,
+  handOver = handToSystem,
+): Promise<void> {
   await user.openMenu('Menu', 'Sign in');
   await user.type({ 'Sign in host URL *': world.address, 'Account ID *': 'example' });
   await user.press('Submit');
@@ -127,7 +136,6 @@ export async function signIn({ user, world, machine }: Newcomer, userName: strin
     return link;
   });
   const answer = await signInThroughBrowser(address.replace(world.address, world.localAddress), userName);
-  // The browser hands the answer to the system.
-  execFileSync('gio', ['open', answer]);
+  handOver(answer);
   await user.readMessage('Sign in success');
 }

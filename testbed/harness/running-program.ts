@@ -1,8 +1,9 @@
-import { spawn } from 'node:child_process';
+import { type ChildProcessByStdio, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { chmodSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { delimiter, dirname, join } from 'node:path';
+import type { Readable } from 'node:stream';
 import puppeteer, { type Browser, type Page } from 'puppeteer-core';
 import { findBrowser } from '../../platform/desktop/find-browser';
 
@@ -19,18 +20,20 @@ export interface RunningProgram {
   page(target?: string): Promise<Page>;
 }
 
-/**
- * The built program as `npm start` runs it, on the screen, bus and home of the environment. Its windows also answer
- * an ordinary debugging client.
- */
-export function startProgram(...args: string[]): RunningProgram {
-  const browserScript = join(homedir(), 'Applications/Browser.app/Contents/MacOS/Browser');
-  mkdirSync(dirname(browserScript), { recursive: true });
+/** Puts a browser where a Mac has them. Its windows also answer an ordinary debugging client. */
+export function installBrowser(name: string): string {
+  const program = join(homedir(), `Applications/${name}.app/Contents/MacOS/${name}`);
+  mkdirSync(dirname(program), { recursive: true });
   writeFileSync(
-    browserScript,
+    program,
     `#!/bin/sh\nexec '${findBrowser()}' --remote-debugging-port=0 --force-prefers-reduced-motion "$@"\n`,
   );
-  chmodSync(browserScript, 0o755);
+  chmodSync(program, 0o755);
+  return program;
+}
+
+/** The built program as `npm start` runs it, on the screen, bus and home of the environment. */
+export function startProgram(...args: string[]): RunningProgram {
   const child = spawn(process.execPath, ['dist/main/main.js', ...args], {
     cwd: root,
     stdio: ['ignore', 'pipe', 'pipe'],
@@ -39,10 +42,15 @@ export function startProgram(...args: string[]): RunningProgram {
       NODE_ENV: 'development',
       HKW_PLATFORM: 'mac',
       HKW_ENABLE_DEVTOOL: 'false',
-      HKW_BROWSER: browserScript,
+      HKW_BROWSER: installBrowser('Browser'),
       PATH: [join(root, 'testbed/mac-tools'), process.env['PATH']].join(delimiter),
     },
   });
+  return watchProgram(child);
+}
+
+/** The program whose process this is, with a browser from `installBrowser`. */
+export function watchProgram(child: ChildProcessByStdio<null, Readable, Readable>): RunningProgram {
   let output = '';
   for (const stream of [child.stdout, child.stderr]) {
     stream.setEncoding('utf8').on('data', (text) => {

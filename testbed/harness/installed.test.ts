@@ -1,0 +1,84 @@
+import { execFileSync, spawn } from 'node:child_process';
+import { copyFileSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { type MacScreen, startMacScreen } from '../mac-screen';
+import { type Newcomer, setUpKeyStore, signFile, signIn, welcomeNewcomer } from './newcomer';
+import { installBrowser, type RunningProgram, watchProgram } from './running-program';
+import { until } from './until';
+
+/** An installed copy, started as macOS does at login, on a machine that it takes for a Mac. */
+
+vi.setConfig({ testTimeout: 180_000 });
+
+const root = join(import.meta.dirname, '../..');
+const folder = join(homedir(), 'Halvern Keyward');
+/** Newer than all that has been installed. */
+const stamp = join(homedir(), 'stamp');
+
+let screen: MacScreen;
+let program: RunningProgram;
+let newcomer: Newcomer;
+
+/** A process of the program, with nothing of a developer's terminal but what web developers set for all that they start. */
+function run(...args: string[]) {
+  const { HOME, DISPLAY, TMPDIR, HVTLSCLIENT_PORT, NODE_EXTRA_CA_CERTS } = process.env;
+  const tools = [join(homedir(), 'programs'), join(root, 'testbed/mac-tools')];
+  return spawn(process.execPath, [join(folder, 'dist/main/main.js'), ...args], {
+    cwd: '/',
+    stdio: ['ignore', 'pipe', 'pipe'],
+    env: {
+      ...{ HOME, DISPLAY, TMPDIR, HVTLSCLIENT_PORT, NODE_EXTRA_CA_CERTS },
+      PATH: [...tools, '/usr/bin:/bin:/usr/sbin:/sbin'].join(':'),
+      NODE_ENV: 'development',
+      NODE_OPTIONS: `--import=${pathToFileURL(join(folder, 'pose-as-mac.mjs'))}`,
+    },
+  });
+}
+
+/** As the system does with addresses that belong to the program. */
+const handOver = (address: string) => void run('--address', address);
+
+async function startAtLogin(address: string): Promise<RunningProgram> {
+  screen = await startMacScreen(join(homedir(), 'programs'));
+  // No Mac has a Node.js there.
+  writeFileSync(join(homedir(), 'programs/node'), '#!/bin/sh\nexit 127\n', { mode: 0o755 });
+  installBrowser('Chromium');
+  program = watchProgram(run());
+  await until(() => expect(program.output()).toContain('Now Application is ready'));
+  handOver(address);
+  return program;
+}
+
+beforeAll(async () => {
+  const { writePackage } = await import(pathToFileURL(join(root, 'scripts/package.mjs')).href);
+  writePackage(folder);
+  copyFileSync(join(root, 'testbed/mac-screen/pose-as-mac.mjs'), join(folder, 'pose-as-mac.mjs'));
+  writeFileSync(stamp, '');
+  newcomer = await welcomeNewcomer(undefined, startAtLogin);
+});
+
+afterAll(async () => {
+  await newcomer?.stop();
+  program?.quit();
+  screen?.close();
+});
+
+it('opens the dashboard without the tools of developers', () => {
+  const targets = newcomer.user.page.browser().targets();
+  expect(targets.filter((target) => target.url().startsWith('devtools:'))).toEqual([]);
+});
+
+it('signs somebody in, brings his certificate and signs, and leaves its own folder alone', async ({
+  onTestFailed,
+}) => {
+  onTestFailed(() => console.log(program.output().slice(-10_000)));
+  await setUpKeyStore(newcomer);
+  await signIn(newcomer, 'mara', handOver);
+  await newcomer.user.openKeyStore();
+  await newcomer.user.sees('Mara Lindqvist');
+  await signFile(newcomer, 'Mara Lindqvist');
+  expect(execFileSync('find', [folder, '-newer', stamp], { encoding: 'utf8' })).toBe('');
+});
