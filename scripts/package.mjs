@@ -22,6 +22,9 @@ export function writePackage(folder) {
   for (const name of ['package.json', 'LICENSE', 'assets', 'dist']) {
     cpSync(join(root, name), join(folder, name), { recursive: true });
   }
+  // The other components come from their makers. People are asked to install each one that is listed here.
+  const { version: hkw } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'));
+  writeFileSync(join(folder, 'assets/version.json'), `${JSON.stringify({ hkw }, null, 2)}\n`);
   cpSync(libraries, join(folder, 'libs'), { recursive: true });
   for (const source of findPackages(root)) {
     // Those inside it are found by themselves.

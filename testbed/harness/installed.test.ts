@@ -80,5 +80,12 @@ it('signs somebody in, brings his certificate and signs, and leaves its own fold
   await newcomer.user.openKeyStore();
   await newcomer.user.sees('Mara Lindqvist');
   await signFile(newcomer, 'Mara Lindqvist');
+  const notices = await until(async () => {
+    const titles = (await screen.look()).notices.map(({ title }) => title);
+    expect(titles).toContain('Auto issuance success');
+    return titles;
+  });
+  // What would register the key store isn't among the files.
+  expect(notices).not.toContain('HVLToken registration required');
   expect(execFileSync('find', [folder, '-newer', stamp], { encoding: 'utf8' })).toBe('');
 });
