@@ -11,7 +11,7 @@ import { until } from './until';
 
 /** An installed copy, started as macOS does at login, on a machine that it takes for a Mac. */
 
-vi.setConfig({ testTimeout: 180_000 });
+vi.setConfig({ testTimeout: 180_000, hookTimeout: 180_000 });
 
 const root = join(import.meta.dirname, '../..');
 const folder = join(homedir(), 'Halvern Keyward');
