@@ -21,13 +21,11 @@ export const TOKEN_PROGRAM = `${TOKEN_APPLICATION}/Contents/MacOS/HVLToken`;
 /** Later installers can't replace a provider up to this version. */
 const LAST_TO_REMOVE = '1.0.3';
 
-/** Throws when it can't tell. */
+/** "UNKNOWN" where the program was installed without the component. Throws when it can't tell. */
 export async function getRegistrationStatus(): Promise<TokenRegStatus> {
   const isWin = Misc.isWin();
   const target = (await tokenHooks.getPackagedVersion(isWin ? 'hvlprovider' : 'hvltoken')).trim();
-  if (target === '') {
-    throw new Error("getRegistrationStatus(): Couldn't get the target HVL(Token|Provider) version.");
-  }
+  if (target === '') return TokenRegStatus.UNKNOWN;
   const status = await compareWith(target);
   log.debug(`getRegistrationStatus(): Got HVL(Token|Provider) registration status=${status}`);
   return status;

@@ -87,10 +87,15 @@ it.each([
     startWindows(installed);
     const token = (await makeToken(undefined, { id: 'HVSWKS' })) as HVLToken;
     expect(await token.getRegistrationStatus()).toBe(status);
-    tokenHooks.getPackagedVersion = async () => ' ';
-    await expect(token.getRegistrationStatus()).rejects.toThrow("Couldn't get the target");
   },
 );
+
+it.each(['HVSWKS', 'PWK'])('nothing is offered for %s where its component has not come along', async (id) => {
+  startWindows({ all: [] });
+  const token = await makeToken(undefined, { id });
+  tokenHooks.getPackagedVersion = async () => '';
+  expect(await token.getRegistrationStatus()).toBe(TokenRegStatus.UNKNOWN);
+});
 
 interface Step extends Installed {
   option: RegistrationOption;

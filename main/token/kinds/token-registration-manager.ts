@@ -61,13 +61,11 @@ const MAC_TOKEN: Flow = {
 
 /** Installs, upgrades and removes components, and looks afterwards whether that has worked. */
 export class TokenRegistrationManager {
-  /** Throws when it can't tell. */
+  /** "UNKNOWN" where the program was installed without the component. Throws when it can't tell. */
   static async getRegistrationStatus(cfg: ComponentConfig): Promise<TokenRegStatus> {
     try {
       const target = (await tokenHooks.getPackagedVersion(cfg.packagedVersionKey)).trim();
-      if (target === '') {
-        throw new Error(`getRegistrationStatus(): Couldn't get target version for ${cfg.tokenLabel}`);
-      }
+      if (target === '') return TokenRegStatus.UNKNOWN;
       const status = compare((await cfg.getInstalledVersion()).trim(), target);
       log.debug(`${cfg.tokenLabel} status=${status}`);
       return status;
