@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { JobConfig } from '../../common/configuration';
 import { Notice } from '../../common/notice';
 import { ConfigManager } from '../core/config/config-manager';
@@ -82,31 +82,42 @@ it('goes on retrying a check that kept failing when the program ended, and withd
   expect(await notices.getAll()).toEqual([]);
 });
 
-it.each([
-  { name: 'gets no answer', end: async () => false, nextInHours: 1, isRemembered: false },
-  {
-    name: 'is refused',
-    end: () => Promise.reject(new Error('refused')),
-    nextInHours: 7 * 24,
-    isRemembered: true,
-  },
-])(
-  'runs a weekly job that $name again after $nextInHours hours',
-  async ({ end, nextInHours, isRemembered }) => {
-    const weekly = { ...daily, name: 'DeviceCertReissue', intervalSec: 7 * 86_400 };
-    const job = vi.fn<() => Promise<unknown>>(async () => {}).mockImplementationOnce(end);
+describe('A weekly job', () => {
+  const weekly = { ...daily, name: 'DeviceCertReissue', intervalSec: 7 * 86_400 };
+  const WEEK_MS = 7 * 24 * HOUR_MS;
+
+  it('that gets no answer runs again soon, and then ever more rarely', async () => {
+    let isAnswered = false;
+    const minutes: number[] = [];
+    let lastMs = Date.now();
+    jobs.register(weekly.name, async () => {
+      minutes.push((Date.now() - lastMs) / 60_000);
+      lastMs = Date.now();
+      return isAnswered;
+    });
+    jobs.execute(weekly);
+    await vi.advanceTimersByTimeAsync(4 * HOUR_MS);
+    expect(minutes.splice(0)).toEqual([0, 5, 10, 20, 40, 60, 60]);
+    // Otherwise the next start of the program would not run it at once.
+    expect((await jobs.get(weekly.name))?.lastRunIsoDate).toBeUndefined();
+    isAnswered = true;
+    await vi.advanceTimersByTimeAsync(HOUR_MS);
+    isAnswered = false;
+    await vi.advanceTimersByTimeAsync(WEEK_MS);
+    expect(minutes.slice(0, 3)).toEqual([60, WEEK_MS / 60_000, 5]);
+  });
+
+  it('that is refused waits for its next week', async () => {
+    const job = vi.fn(async () => {}).mockRejectedValueOnce(new Error('refused'));
     jobs.register(weekly.name, job);
     jobs.execute(weekly);
-    await vi.advanceTimersByTimeAsync(nextInHours * HOUR_MS - 1);
+    await vi.advanceTimersByTimeAsync(WEEK_MS - 1);
     expect(job).toHaveBeenCalledTimes(1);
-    // Otherwise the next start of the program runs it at once.
-    expect((await jobs.get(weekly.name))?.lastRunIsoDate !== undefined).toBe(isRemembered);
+    expect((await jobs.get(weekly.name))?.lastRunIsoDate).toBeDefined();
     await vi.advanceTimersByTimeAsync(1);
     expect(job).toHaveBeenCalledTimes(2);
-    await vi.advanceTimersByTimeAsync(7 * 24 * HOUR_MS - 1);
-    expect(job).toHaveBeenCalledTimes(2);
-  },
-);
+  });
+});
 
 it('skips a run while the previous one is going, and schedules a job once', async () => {
   let finish = () => {};

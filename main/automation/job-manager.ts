@@ -25,8 +25,10 @@ const LONGEST_TIMER_MS = 2 ** 31 - 1;
 /** After a failure these run at the short retry interval until they succeed. */
 const RETRIED_JOBS = ['EnrollCheck', 'RenewCheck'];
 
+/** Wi-Fi often comes some seconds after the program, and some computers are soon off again. */
+const FIRST_WAIT_MS = 300_000;
 /** Many computers reach their services only once somebody has signed in to a VPN. */
-const UNANSWERED_DELAY_MS = 3_600_000;
+const LONGEST_WAIT_MS = 3_600_000;
 
 /** Runs the periodic work of the `jobs` setting. No two runs of one job overlap. */
 export class JobManager {
@@ -35,6 +37,8 @@ export class JobManager {
   /** That of each job's next run. While it runs, the last one still stands here. */
   private readonly timers = new Map<string, NodeJS.Timeout>();
   private readonly runningJobs = new Map<string, Promise<void>>();
+  /** How long each job that got no answer waits for its next run. */
+  private readonly waitsMs = new Map<string, number>();
 
   constructor(private readonly cache = JobCache.getInstance()) {}
 
@@ -173,9 +177,17 @@ export class JobManager {
   private finish(job: JobConfig, startedAt: string, isAnswered: boolean): void {
     const { name, rememberLast } = job;
     if (rememberLast && isAnswered) this.updateLastRun(name, startedAt);
-    const delayMs = isAnswered ? intervalMs(job) : Math.min(intervalMs(job), UNANSWERED_DELAY_MS);
+    if (isAnswered) this.waitsMs.delete(name);
+    const delayMs = isAnswered ? intervalMs(job) : Math.min(intervalMs(job), this.nextWaitMs(name));
     // Unless somebody has stopped it meanwhile.
     if (this.timers.has(name)) this.schedule(job, delayMs);
+  }
+
+  private nextWaitMs(name: string): number {
+    const lastMs = this.waitsMs.get(name);
+    const nextMs = lastMs === undefined ? FIRST_WAIT_MS : Math.min(lastMs * 2, LONGEST_WAIT_MS);
+    this.waitsMs.set(name, nextMs);
+    return nextMs;
   }
 
   private finishCheck(job: JobConfig, startedAt: string, isSuccess: boolean): void {

@@ -49,6 +49,13 @@ it('withdraws the request to sign in again when only the clock was wrong', async
 });
 
 describe('The job that renews device certificates', () => {
+  /** It runs so many minutes later. */
+  const runAfter = (minutes: number) => {
+    const now = performance.now() + minutes * 60_000;
+    vi.spyOn(performance, 'now').mockReturnValue(now);
+    return manager.deviceCertReissue();
+  };
+
   it.each([
     { days: 29, isRenewed: true },
     { days: 31, isRenewed: false },
@@ -118,6 +125,15 @@ describe('The job that renews device certificates', () => {
     expect(idsOf(await manager.getUsableDeviceSettings())).not.toContain(id);
   });
 
+  it('makes one key an hour for a web service that fails, however often it runs', async () => {
+    world.state.settings.deviceCertDays = 29;
+    await register('mara');
+    world.overrides = [{ path: '/api/v1/device/reissue', status: 504 }];
+    const generate = vi.spyOn(token, 'generate').mockClear();
+    for (const minutes of [0, 5, 10, 20, 40]) expect(await runAfter(minutes)).toBe(false);
+    expect(generate).toHaveBeenCalledTimes(2);
+  });
+
   it('reminds and asks nobody each hour because another web service gives no answer', async () => {
     world.state.settings.deviceCertDays = 10;
     await register('mara');
@@ -127,7 +143,7 @@ describe('The job that renews device certificates', () => {
     const path = '/api/v1/device/reissue';
     const runWith = (override: object) => {
       world.overrides = [{ path, ...override }];
-      return manager.deviceCertReissue();
+      return runAfter(61);
     };
     expect([await runWith({ isDown: true }), await runWith({ isDown: true })]).toEqual([false, false]);
     expect(posted.map(({ os }) => os)).toEqual([true, false]);

@@ -17,13 +17,18 @@ const DEVICE_CERT_REISSUE_WINDOW_DAYS = 30;
 /** The first version of the web service that takes the end of a registration. */
 const INVALIDATION_VERSION = '1.4.0';
 
-/** While the job waits for one web service, it runs each hour. What concerns another one has had its turn then. */
+/** While the job waits for one web service, it runs again and again. What concerns another one has had its turn then. */
 const RESTED_MS = 86_400_000;
 /** When the user was asked to sign in again, or the web service has refused, by the registration's id. */
 const settledAt = new Map<string, number>();
 
-const isSettled = ({ id }: DeviceSetting) =>
-  performance.now() < (settledAt.get(id) ?? Number.NEGATIVE_INFINITY) + RESTED_MS;
+/** Each try makes a key, which costs the computer seconds. The job itself comes back sooner. */
+const TRIED_EVERY_MS = 3_600_000;
+/** When the web service was last asked to renew a registration, by its id. */
+const triedAt = new Map<string, number>();
+
+const isWithin = (periodMs: number, time: number | undefined) =>
+  time !== undefined && performance.now() < time + periodMs;
 
 /**
  * Moves each registration whose certificate ends soon to a new one. False when one of them has to wait for its web
@@ -35,7 +40,7 @@ export async function deviceCertReissue(manager: DeviceManager): Promise<boolean
     let isAnswered = true;
     const failures: unknown[] = [];
     for (const setting of (await readSettings()).values()) {
-      const isRepeated = isSettled(setting);
+      const isRepeated = isWithin(RESTED_MS, settledAt.get(setting.id));
       const isExpired = checkExpiredAndNotify(setting, !isRepeated);
       if (isExpired && !isRepeated) settledAt.set(setting.id, performance.now());
       if (isExpired || isRepeated || !setting.valid || !endsSoon(setting)) continue;
@@ -70,6 +75,8 @@ async function reissue(setting: DeviceSetting): Promise<boolean> {
     log.warn(`deviceCertReissue():${id} has to wait: ${Misc.getErrMsg(error)}`);
     return false;
   }
+  if (isWithin(TRIED_EVERY_MS, triedAt.get(id))) return false;
+  triedAt.set(id, performance.now());
   const client = await HkwWebClient.fromDeviceId(id);
   if (!client) log.error(`deviceCertReissue():Unable to get the HKW WebClient by id ${id}`);
   let isAnswered = false;
