@@ -7,7 +7,7 @@ import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
 import { csr2pem } from '../../pki/pem';
 import type { HkwWebClient } from '../../server/client/hkw-web-client';
-import { isRefusal } from '../../server/client/refusal-error';
+import { isHeldBack, isRefusal } from '../../server/client/refusal-error';
 import { refusedRequests } from '../../server/records/refused-requests';
 import { beginRecovery, endRecovery } from './begun-recoveries';
 import { forgetRequest } from './kept-requests';
@@ -97,7 +97,8 @@ async function findOutcome(
   error: unknown,
 ): Promise<Outcome> {
   // The web service may have it all the same. Once somebody has approved it, a check brings the certificate to its key.
-  if (!enrollmentId) return { name: manualApproval && !isRefusal(error) ? 'unknown' : 'lost' };
+  const mayHaveIt = !isRefusal(error) && !isHeldBack(error);
+  if (!enrollmentId) return { name: manualApproval && mayHaveIt ? 'unknown' : 'lost' };
   const record = await findRecord(client, enrollmentId);
   if (record === 'no answer') return { name: 'unknown' };
   if (record) return { name: 'issued', record };

@@ -75,6 +75,12 @@ describe('The new key of a request', () => {
       overrides: [{ path: '/api/v1/cert/issuance', status: 504 }],
       isLeft: true,
     },
+    {
+      name: 'a gateway that limits calls has kept from the web service',
+      overrides: [{ path: '/api/v1/cert/enrollment', method: 'POST', status: 429 }],
+      isApproved: true,
+      isLeft: false,
+    },
   ])('that $name stays: $isLeft', async ({ overrides, isApproved: manualApproval = false, isLeft }) => {
     await logIn();
     const before = await keys();

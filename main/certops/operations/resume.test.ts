@@ -196,11 +196,14 @@ describe('A certificate that was issued comes with the next check', () => {
     expect([arrivals(), issued()[0]!.needResume]).toEqual([[true], false]);
   });
 
-  it('when somebody has approved it, and the web service leaves it to the program to have it issued', async () => {
+  it.each([
+    { name: 'fails at first', status: 500 },
+    { name: 'lies behind a gateway that limits calls', status: 429 },
+  ])('when somebody has approved it, and the web service, which $name, has yet to issue it', async (row) => {
     await withPolicy(BY_HAND, { manualApproval: true }, async () => {
       await enroll(BY_HAND);
       ofProfile(world.state.enrollments)[0]!.status = EnrollStatus.READY;
-      world.overrides = [{ path: '/api/v1/cert/issuance', status: 500 }];
+      world.overrides = [{ path: '/api/v1/cert/issuance', status: row.status }];
       await check();
       world.overrides = [];
       posted.length = 0;
