@@ -1,4 +1,4 @@
-import { execFileSync } from 'node:child_process';
+import { execFileSync, spawn } from 'node:child_process';
 import { createPrivateKey, randomBytes } from 'node:crypto';
 import { mkdtempSync, readFileSync } from 'node:fs';
 import type { RequestListener } from 'node:http';
@@ -73,6 +73,28 @@ export function storeOnToken(
   ]);
   objects.add([makeObject(privateKey), makeObject(certificate)], tokenKey);
   return id.toString('hex');
+}
+
+/** A gateway that checks its clients' certificates itself, and takes none but its own. */
+export async function startStrictServer(
+  { cert, key }: KeyFiles,
+  version: 'tls1_2' | 'tls1_3',
+): Promise<{ port: number; close(): void }> {
+  const child = spawn(
+    'openssl',
+    [
+      ...['s_server', '-accept', 'localhost:0', '-cert', cert, '-key', key, `-${version}`, '-www'],
+      ...['-Verify', '1', '-verify_return_error', '-CAfile', cert],
+    ],
+    { stdio: ['ignore', 'pipe', 'ignore'] },
+  );
+  let output = '';
+  for await (const text of child.stdout.iterator({ destroyOnReturn: false })) {
+    output += text;
+    const port = /^ACCEPT .*:(\d+)$/m.exec(output)?.[1];
+    if (port) return { port: Number(port), close: () => void child.kill() };
+  }
+  throw new Error(`openssl has ended: ${output}`);
 }
 
 /** A server that asks for a certificate and takes any. `answer` may do with the connection what it likes. */

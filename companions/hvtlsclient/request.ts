@@ -21,13 +21,19 @@ export async function request(options: Options): Promise<Answer> {
     return await Promise.race([call(options, key, limit), late]);
   } catch (reason) {
     // The caller knows the error by its name, and writes the rest into the log.
-    const { message, cause } = toNetError(reason, isOnline);
+    const { message, cause } =
+      key && isAlert(reason)
+        ? new NetError('ERR_BAD_SSL_CLIENT_AUTH_CERT', { cause: reason })
+        : toNetError(reason, isOnline);
     const words = cause instanceof Error ? cause.message : cause;
     throw new Error(`${options.host} has not answered${words ? `: ${words}` : ''} (${message})`);
   } finally {
     limit.end();
   }
 }
+
+/** So a server ends the connection when it doesn't take the client's certificate. With TLS 1.3 the handshake is over then. */
+const isAlert = (reason: unknown) => /_ALERT_/.test((reason as NodeJS.ErrnoException).code ?? '');
 
 async function call(options: Options, key: ClientKey | undefined, limit: WaitLimit): Promise<Answer> {
   const connection = await openConnection(options, key);

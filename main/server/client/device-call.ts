@@ -4,6 +4,7 @@ import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
 import { ProxyManager } from '../../core/net/proxy-manager';
 import type { ApiRequest } from './api-request';
+import { isCertificateDoubted } from './certificate-refusal';
 import { HvTlsClient } from './hv-tls-client';
 import { registrations } from './registrations';
 import { UnauthorizedError } from './unauthorized-error';
@@ -36,6 +37,11 @@ export async function callWithDeviceKey(
   } catch (error) {
     log.error(`callApi():Caught Exception during hvTlsClient call: ${error}`);
     if (error instanceof UnauthorizedError) await checkRegistration(key.cid);
+    else if (isCertificateDoubted(error)) {
+      // A gateway has spoken. Unless the registration has ended, its own words say more than a failure to ask.
+      const isInForce = await checkRegistration(key.cid).catch(() => true);
+      if (!isInForce) throw new UnauthorizedError();
+    }
     throw error;
   }
 }
@@ -69,19 +75,23 @@ async function send(request: ApiRequest, key: DeviceKey, verbose?: boolean): Pro
   }
 }
 
-/** A key that was refused may belong to a registration that the web service has ended. */
-async function checkRegistration(keyId: string): Promise<void> {
+/** A key that was refused may belong to a registration that the web service has ended, which ends here then. False if so. */
+async function checkRegistration(keyId: string): Promise<boolean> {
   const refused = await registrations.getDeviceSettingByKeyId(keyId);
   const setting = refused && (await registrations.getDeviceSetting(refused.id));
-  if (!setting || !isEnded(await registrations.isValid(setting.id))) return;
+  // Another call may have found out first.
+  if (!setting) return false;
+  if (!isEnded(await registrations.isValid(setting.id))) return true;
   log.info('callApi():UnauthorizedError, invalidating DeviceSetting');
   // Not awaited: the refused call may be part of another change of the registrations, which comes first.
   runFor({ kind: 'schedule' }, () => registrations.invalidateDeviceSetting(setting.id)).catch((error) => {
     log.error(`callApi():Failed to end the registration: ${Misc.getErrMsg(error)}`);
   });
+  return false;
 }
 
 /** Despite the name of the question, a true answer means that the registration is to be dropped. */
 function isEnded(answer: unknown): boolean {
-  return Boolean(answer);
+  // A page is somebody else's, who puts it in the place of every answer.
+  return Boolean(answer) && !/^\s*</.test(String(answer));
 }

@@ -4,10 +4,15 @@ import type { AddressInfo } from 'node:net';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { build } from 'vite';
-import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import type { DeviceSetting } from '../../../common/device-setting';
 import { PIN } from '../../../companions/hvswkeystore/fixture';
-import { makeCertificate, startServer, storeOnToken } from '../../../companions/hvtlsclient/fixture';
+import {
+  makeCertificate,
+  startServer,
+  startStrictServer,
+  storeOnToken,
+} from '../../../companions/hvtlsclient/fixture';
 import { libraryFolder } from '../../core/library-paths';
 import type { DeviceToken } from '../../token/kinds/device-token';
 import { watchLog } from '../../token/log.fixture';
@@ -137,6 +142,59 @@ describe('when the device certificate is refused', () => {
     register([setting('own')], { getDeviceSetting: async () => Promise.reject(new Error('expired')) });
     const client = new HkwWebClient(hostUrl, undefined, certInfo);
     await expect(client.account.getAllAccounts()).rejects.toThrow('expired');
+  });
+});
+
+describe('when a gateway refuses the device certificate', () => {
+  const page = '<html><center><h1>400 Bad Request</h1></center>The SSL certificate error</html>';
+  /** The gateway's answer to calls with the certificate, and what comes to the question for the registration. */
+  const call = async (refuse: typeof respond, answer: typeof respond) => {
+    respond = (response) => (response.req.url?.includes('/device/valid/') ? answer : refuse)(response);
+    const ended = register([setting('own')], {
+      isValid: (id) => new HkwWebClient(hostUrl).device.isValid(id),
+    });
+    const failure = await new HkwWebClient(hostUrl, undefined, certInfo).account
+      .getAllAccounts()
+      .catch(String);
+    return { failure, ended: ended.mock.calls };
+  };
+
+  it.each([
+    { name: 'by a page', status: 400 },
+    { name: "by a page in the place of the web service's answer", status: 401 },
+    { name: 'in the handshake', version: 'tls1_2' as const },
+    { name: 'after the handshake', version: 'tls1_3' as const },
+  ])('$name, ends a registration that the web service has ended', async ({ status, version }) => {
+    if (version) {
+      const gateway = await startStrictServer(makeCertificate('localhost', 'EC', root), version);
+      const { HVTLSCLIENT_PORT } = process.env;
+      vi.stubEnv('HVTLSCLIENT_PORT', String(gateway.port));
+      onTestFinished(() => {
+        gateway.close();
+        vi.stubEnv('HVTLSCLIENT_PORT', HVTLSCLIENT_PORT);
+      });
+    }
+    const refuse = (response: ServerResponse) => response.writeHead(status ?? 500).end(page);
+    expect(await call(refuse, (response) => response.end('true'))).toEqual({
+      failure: expect.stringMatching(/^Unauthorized: Unauthorized. Your login session/),
+      ended: [['own']],
+    });
+  });
+
+  it.each<{ name: string; status?: number; answer: typeof respond }>([
+    { name: 'the web service knows it', answer: (response) => response.end('false') },
+    { name: 'nobody answers', answer: (response) => response.destroy() },
+    { name: 'the gateway refuses everything', answer: (response) => response.writeHead(403).end(page) },
+    {
+      name: "a hotel's page answers",
+      answer: (response) => response.setHeader('Content-Type', '').end(page),
+    },
+    { name: 'it refuses everybody so', status: 403, answer: (response) => response.end('true') },
+  ])('keeps the registration when $name', async ({ status = 400, answer }) => {
+    expect(await call((response) => response.writeHead(status).end(page), answer)).toEqual({
+      failure: expect.stringContaining(`Request failed with status ${status}.`),
+      ended: [],
+    });
   });
 });
 

@@ -6,6 +6,7 @@ import { missingLogin, noteRefusal } from '../../core/net/proxy-login';
 import type { ResolvedProxy } from '../../core/net/proxy-manager';
 import type { CmdResponse } from '../../core/shell-exec';
 import { t } from '../../locales';
+import { RefusedConnectionError } from './certificate-refusal';
 import { describeStatus } from './plain-call';
 import { RefusalError } from './refusal-error';
 import { UnauthorizedError } from './unauthorized-error';
@@ -26,6 +27,7 @@ export function processResult(call: TlsClientCall, { success, error, stdout }: C
   log.debug(`processResult():ENTER success=${success}`);
   if (!success) {
     log.error(`processResult():ret.stderr: ${error}`);
+    if (CERTIFICATE_REFUSED.test(error)) throw new RefusedConnectionError(error);
     throw new Error(
       describeFailure(error, call) ||
         'An error occurred while executing the hvtlsclient command. Please check the logs for more details.',
@@ -47,6 +49,7 @@ export function processResult(call: TlsClientCall, { success, error, stdout }: C
 
 /** The program ends its reason with the name of the network error, unless that says less than the reason. */
 const NETWORK_ERROR = /\(net::(ERR_(?!FAILED)\w+)\)$/;
+const CERTIFICATE_REFUSED = /\(net::ERR_BAD_SSL_CLIENT_AUTH_CERT\)$/;
 
 /** The user's words for it where there are some. */
 function describeFailure(error: string, { host, proxy }: TlsClientCall): string {
