@@ -4,9 +4,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Writable } from 'node:stream';
 import type { Browser, Page, Target } from 'puppeteer-core';
-import { prepareProfile } from './browser-profile';
+import { prepareProfile, stateOf } from './browser-profile';
 import { findBrowsers, rootArguments } from './find-browser';
-import { BLANK_PAGE, onRefusal, watchFirstPage } from './first-page';
+import { BLANK_PAGE, onRefusal, Refusal, watchFirstPage } from './first-page';
 import { ORIGIN } from './page-server';
 import { isMacApplication, openInUsersInstance } from './system-browser';
 import type { DesktopLog } from './types';
@@ -14,8 +14,8 @@ import type { DesktopLog } from './types';
 /** The browser goes on from the first of these addresses to another one, sometimes before it tells of the window. */
 const NEW_WINDOW = /^\w+:\/\/(newtab|new-tab-page[\w-]*)\/?$/;
 const OPEN_TIMEOUT_MS = 30_000;
-/** For a browser beside which there is none to try: on a busy machine it takes long. */
-const LAST_OPEN_TIMEOUT_MS = 120_000;
+/** For a browser that has worked before, or beside which there is none to try: on a busy machine it takes long. */
+const LONG_OPEN_TIMEOUT_MS = 120_000;
 /** On a busy machine the browser writes for long what the pages have stored. */
 const CLOSE_TIMEOUT_MS = 20_000;
 
@@ -38,7 +38,12 @@ const ARGUMENTS = [
   '--disable-background-timer-throttling',
   '--disable-backgrounding-occluded-windows',
   '--disable-renderer-backgrounding',
-  '--disable-features=Translate,MediaRouter,OptimizationHints',
+  // The last one signs the windows' profile in with the user's Windows account, and says so above the first of them.
+  '--disable-features=Translate,MediaRouter,OptimizationHints,msImplicitSignin',
+  // On Windows the browser would start itself anew and lose its pipe: Edge where the system doesn't know the program
+  // yet, and all of them where the program has an administrator's rights.
+  '--edge-skip-compat-layer-relaunch',
+  '--do-not-de-elevate',
   // The windows keep no secrets in the browser, so it must not ask for a keyring.
   '--password-store=basic',
   '--use-mock-keychain',
@@ -135,8 +140,15 @@ export class Chromium {
     let reason = 'No browser of the Chromium family was found. Install one, or name it in HKW_BROWSER.';
     for (const program of programs) {
       try {
-        const isLast = program === programs.at(-1);
-        const page = await this.start(program, isLast ? LAST_OPEN_TIMEOUT_MS : OPEN_TIMEOUT_MS);
+        const isPatient = program === latest || program === programs.at(-1);
+        const starting = this.start(program, isPatient ? LONG_OPEN_TIMEOUT_MS : OPEN_TIMEOUT_MS);
+        const page = await starting.catch((error) => {
+          if (error instanceof Refusal || program !== programs[0]) throw error;
+          // At its first start after an update a browser ends, and begins anew without its pipe.
+          this.options.log.debug(`${program} has ended, and gets another try: ${error.message}`);
+          this.giveUp();
+          return this.start(program, OPEN_TIMEOUT_MS);
+        });
         if (program !== latest) this.remember(program);
         return page;
       } catch (error) {
@@ -175,18 +187,33 @@ export class Chromium {
     this.ending = this.end(browser);
   }
 
-  private async start(executablePath: string, timeout: number): Promise<Page> {
+  private async start(program: string, timeout: number): Promise<Page> {
+    await this.ending;
+    const patience = new AbortController();
+    const { signal } = patience;
+    const timer = setTimeout(() => patience.abort(new Refusal('It does not answer')), timeout);
+    const stopListening = onRefusal(program, (reason) => patience.abort(reason));
+    const givenUp = new Promise<never>((_, reject) =>
+      signal.addEventListener('abort', () => reject(signal.reason)),
+    );
+    try {
+      return await Promise.race([this.openFirstPage(program, signal), givenUp]);
+    } finally {
+      clearTimeout(timer);
+      stopListening();
+    }
+  }
+
+  /** The signal ends the browser. */
+  private async openFirstPage(executablePath: string, signal: AbortSignal): Promise<Page> {
     // It takes as long to load as all the rest, and a start that only hands over an address needs no window.
     const { launch } = await import('puppeteer-core');
-    await this.ending;
     const profile = this.options.profile() ?? this.createTemporaryProfile();
     prepareProfile(profile);
+    const untouched = stateOf(profile);
     const args = [...ARGUMENTS, `--user-data-dir=${profile}`, `--app=${BLANK_PAGE}`, ...rootArguments()];
     if (this.options.debuggingPort) args.push('--remote-debugging-port=0');
-    const patience = new AbortController();
-    const timer = setTimeout(() => patience.abort(new Error('It does not answer')), timeout);
-    const stopListening = onRefusal(executablePath, (reason) => patience.abort(reason));
-    const launching = launch({
+    const browser = await launch({
       executablePath,
       args,
       pipe: true,
@@ -196,18 +223,10 @@ export class Chromium {
       handleSIGINT: false,
       handleSIGTERM: false,
       handleSIGHUP: false,
-      timeout,
+      timeout: 0,
       protocolTimeout: 0,
-      signal: patience.signal,
+      signal,
     });
-    const browser = await launching
-      .catch((error) => {
-        throw patience.signal.reason ?? error;
-      })
-      .finally(() => {
-        clearTimeout(timer);
-        stopListening();
-      });
     this.browser = browser;
     this.pageCount = 0;
     browser.once('disconnected', () => {
@@ -217,7 +236,7 @@ export class Chromium {
       if (this.pageCount > 0) this.options.onGone();
     });
     const opened = Promise.race([
-      browser.waitForTarget((target) => target.url() === BLANK_PAGE, { timeout }),
+      browser.waitForTarget((target) => target.url() === BLANK_PAGE, { timeout: 0 }),
       exited(browser.process()).then(() => undefined),
     ]);
     const [first] = await Promise.all([
@@ -225,6 +244,11 @@ export class Chromium {
       this.watchDownloads(browser).then(() => watchFirstPage(browser, opened)),
     ]);
     if (!first) throw new Error('The browser ended at its start');
+    if (stateOf(profile) === untouched) {
+      // It is the user's own one then, and nobody may kill a browser that writes there.
+      await this.close();
+      throw new Refusal('It runs in another profile');
+    }
     browser.on('targetcreated', (target) => this.onTarget(target));
     // A link can come first.
     for (const target of browser.targets()) if (target !== first) this.onTarget(target);
@@ -267,7 +291,7 @@ export class Chromium {
     });
     // The start itself takes long on a busy machine. Once it has ended, the window is there soon, or never.
     const late = exited(starter).then(() => wait(OPEN_TIMEOUT_MS));
-    const target = await Promise.race([arrived, disconnected, failed, late, wait(LAST_OPEN_TIMEOUT_MS)]);
+    const target = await Promise.race([arrived, disconnected, failed, late, wait(LONG_OPEN_TIMEOUT_MS)]);
     this.awaited = undefined;
     if (target) return pageOf(target);
     // Without a running process to hand over to, the second start would have become a browser of its own.

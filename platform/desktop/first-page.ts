@@ -14,7 +14,12 @@ const CLOSED_LOOKS = 10;
 /** It comes in place of the page where everybody has to sign in to the browser first. */
 const PROFILE_LIST = /^\w+:\/\/profile-picker\b/;
 /** The browser says so on its error output alone, and never answers. */
-const REFUSAL = 'DevTools remote debugging is disallowed by the system admin.';
+const STEERING_REFUSED = 'DevTools remote debugging is disallowed by the system admin.';
+
+/** The browser runs, and gives the program no window. Another start would change nothing. */
+export class Refusal extends Error {
+  override readonly name = 'Refusal';
+}
 
 /** The library keeps the output of the browser to itself, but not that it has started it. */
 export function onRefusal(program: string, tell: (reason: Error) => void): () => void {
@@ -22,7 +27,10 @@ export function onRefusal(program: string, tell: (reason: Error) => void): () =>
     const { process: started } = message as { process: ChildProcess };
     started.once('spawn', () => {
       if (started.spawnfile !== program) return;
-      started.stderr?.on('data', (text: Buffer) => text.includes(REFUSAL) && tell(new Error(REFUSAL)));
+      started.stderr?.on(
+        'data',
+        (text: Buffer) => text.includes(STEERING_REFUSED) && tell(new Refusal(STEERING_REFUSED)),
+      );
     });
   };
   subscribe('child_process', onProcess);
@@ -42,10 +50,11 @@ export async function watchFirstPage(browser: Browser, opened: Promise<unknown>)
   let closedLooks = 0;
   do {
     const { targetInfos } = await session.send('Target.getTargets');
-    if (targetInfos.some(({ url }) => PROFILE_LIST.test(url))) throw new Error('It asks for a sign-in first');
+    if (targetInfos.some(({ url }) => PROFILE_LIST.test(url)))
+      throw new Refusal('It asks for a sign-in first');
     const isClosed = targetInfos.some(({ url, attached }) => url === BLANK_PAGE && !attached);
     closedLooks = isClosed ? closedLooks + 1 : 0;
-    if (closedLooks === CLOSED_LOOKS) throw new Error('Its pages may not be steered');
+    if (closedLooks === CLOSED_LOOKS) throw new Refusal('Its pages may not be steered');
     const stopped = targetInfos.find(({ type, url }) => type === 'page' && url === '');
     if (!stopped) continue;
     const page = await session.connection()!.createSession(stopped);

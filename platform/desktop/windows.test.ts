@@ -1,6 +1,7 @@
-import { execFileSync } from 'node:child_process';
+import { execFileSync, spawn } from 'node:child_process';
 import {
   existsSync,
+  lstatSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
@@ -14,6 +15,7 @@ import type { Page } from 'puppeteer-core';
 import { afterAll, afterEach, beforeAll, describe, expect, it, onTestFinished, vi } from 'vitest';
 import type { Bridge } from '../../common/channels';
 import { findBrowser, rootArguments } from './find-browser';
+import { installEdge } from './fixture/edge';
 import { Keyboard } from './fixture/keyboard';
 import type { Machine } from './fixture/machine';
 import { eventually, SeenDesktop } from './fixture/seen-desktop';
@@ -41,7 +43,13 @@ afterAll(() => seen.stop());
 const openWindow = (...options: Parameters<SeenDesktop['openWindow']>) => seen.openWindow(...options);
 const pageOf = (window: DesktopWindow) => seen.pageOf(window);
 /** As long as it runs, it opens the next window too. */
-const earlierBrowserEnds = () => eventually(() => expect(seen.client!.connected).toBe(false));
+const earlierBrowserEnds = () => eventually(async () => expect(await seen.isBrowserRunning()).toBe(false));
+const latestBrowser = () => join(machine.home, 'application/browser.txt');
+/** As if it had served the program last. The machine's own browser lies beside it. */
+const preferBrowser = (program: string) => {
+  writeFileSync(latestBrowser(), program);
+  vi.stubEnv('PATH', `${dirname(program)}${delimiter}${process.env['PATH']}`);
+};
 const closing = (window: DesktopWindow) =>
   new Promise<void>((resolve) => window.on('closed', () => resolve()));
 
@@ -53,6 +61,7 @@ describe('a window', () => {
     return window;
   };
   afterEach(() => {
+    vi.unstubAllEnvs();
     for (const window of opened.splice(0)) window.close();
   });
 
@@ -103,33 +112,80 @@ describe('a window', () => {
     expect(await (await pageOf(window)).title()).toBe('Test window');
   });
 
-  it('opens although the browser takes long to start, as on a busy machine, and so does another one beside it', async () => {
-    const folder = mkdtempSync(join(machine.home, 'slow-'));
-    const [browser, begun, free] = ['browser', 'begun', 'free'].map((name) => join(folder, name)) as [
-      string,
-      string,
-      string,
-    ];
-    const script = `#!/bin/sh\ntouch '${begun}'\nuntil [ -e '${free}' ]; do sleep 0.1; done\nexec '${findBrowser()}' "$@"\n`;
-    writeFileSync(browser, script, { mode: 0o755 });
-    vi.stubEnv('HKW_BROWSER', browser);
-    const openSlowly = async () => {
-      for (const file of [begun, free]) rmSync(file, { force: true });
-      const setTimer = vi.spyOn(globalThis, 'setTimeout');
-      const opening = open();
-      await eventually(() => expect(existsSync(begun)).toBe(true));
-      // What a minute brings.
-      for (const [run, delayMs = 0, ...args] of setTimer.mock.calls) {
-        if (delayMs >= 20_000 && delayMs <= 60_000) run(...args);
+  it.each([
+    { browser: 'the only browser', choose: (program: string) => vi.stubEnv('HKW_BROWSER', program) },
+    { browser: 'the browser that has worked last', choose: preferBrowser },
+  ])(
+    'opens in $browser although it takes long, as on a busy machine, and so does another one beside it',
+    async ({ choose }) => {
+      await earlierBrowserEnds();
+      const folder = mkdtempSync(join(machine.home, 'slow-'));
+      const [browser, begun, free] = ['chromium', 'begun', 'free'].map((name) => join(folder, name)) as [
+        string,
+        string,
+        string,
+      ];
+      const script = `#!/bin/sh\ntouch '${begun}'\nuntil [ -e '${free}' ]; do sleep 0.1; done\nexec '${findBrowser()}' "$@"\n`;
+      writeFileSync(browser, script, { mode: 0o755 });
+      choose(browser);
+      log.warn.mockClear();
+      const openSlowly = async () => {
+        for (const file of [begun, free]) rmSync(file, { force: true });
+        const setTimer = vi.spyOn(globalThis, 'setTimeout');
+        const opening = open();
+        await eventually(() => expect(existsSync(begun)).toBe(true));
+        // What a minute brings.
+        for (const [run, delayMs = 0, ...args] of setTimer.mock.calls) {
+          if (delayMs >= 20_000 && delayMs <= 60_000) run(...args);
+        }
+        setTimer.mockRestore();
+        writeFileSync(free, '');
+        return opening;
+      };
+      const windows = [await openSlowly(), await openSlowly()];
+      vi.unstubAllEnvs();
+      expect(windows.map(({ isDestroyed }) => isDestroyed)).toEqual([false, false]);
+      expect(log.warn).not.toHaveBeenCalled();
+    },
+  );
+
+  it.each([{ isUpdated: false }, { isUpdated: true }])(
+    'opens in Edge, which else begins anew without its pipe; just updated: $isUpdated',
+    async ({ isUpdated }) => {
+      await earlierBrowserEnds();
+      log.warn.mockClear();
+      const edge = installEdge(machine.home, { isUpdated });
+      vi.stubEnv('HKW_BROWSER', edge);
+      const page = await pageOf(await open());
+      vi.unstubAllEnvs();
+      expect(await page.title()).toBe('Test window');
+      expect(readFileSync(latestBrowser(), 'utf8')).toBe(edge);
+      expect(log.warn).not.toHaveBeenCalled();
+    },
+  );
+
+  it.each([{ isRunning: false }, { isRunning: true }])(
+    "opens in the next browser where a company keeps the first one in its user's profile; running there: $isRunning",
+    async ({ isRunning }) => {
+      await earlierBrowserEnds();
+      const profile = mkdtempSync(join(machine.home, 'users-profile-'));
+      const edge = installEdge(machine.home, { profile });
+      const lock = join(profile, 'SingletonLock');
+      const isOpen = () => lstatSync(lock, { throwIfNoEntry: false }) !== undefined;
+      if (isRunning) {
+        const args = [...rootArguments(), '--no-first-run', `--user-data-dir=${profile}`];
+        const users = spawn(findBrowser()!, args, { stdio: 'ignore', detached: true });
+        onTestFinished(() => void process.kill(-users.pid!));
+        await eventually(() => expect(isOpen()).toBe(true));
       }
-      setTimer.mockRestore();
-      writeFileSync(free, '');
-      return opening;
-    };
-    const windows = [await openSlowly(), await openSlowly()];
-    vi.unstubAllEnvs();
-    expect(windows.map(({ isDestroyed }) => isDestroyed)).toEqual([false, false]);
-  });
+      preferBrowser(edge);
+      const page = await pageOf(await open());
+      vi.unstubAllEnvs();
+      expect(await page.title()).toBe('Test window');
+      expect(log.warn).toHaveBeenLastCalledWith(expect.stringContaining(edge));
+      expect(isOpen()).toBe(isRunning);
+    },
+  );
 
   it('is not the one of a link that the system hands to the browser while it starts', async () => {
     const browser = join(mkdtempSync(join(machine.home, 'link-')), 'browser');

@@ -32,6 +32,9 @@ export interface StandIns {
   stop(): void;
 }
 
+/** Without them Edge begins anew, where Windows doesn't know the program yet or an administrator has started it. */
+const KEEPING_PIPES = ['--edge-skip-compat-layer-relaunch', '--do-not-de-elevate'];
+
 /**
  * `answer` plays the programs, whose texts come in this code page. Browsers are this machine's own, on the screen and
  * with the home of `env`.
@@ -51,8 +54,8 @@ export async function startStandIns(
   const server = createServer(async (socket) => {
     sockets.add(socket.on('close', () => sockets.delete(socket)).on('error', () => undefined));
     const call = JSON.parse(await firstLine(socket)) as Call;
-    if (call.program === 'chrome') {
-      startBrowser(socket, call.args, env, toLocalPath);
+    if (call.program === 'msedge') {
+      startEdge(socket, call.args, env, toLocalPath);
       return;
     }
     if (call.program === 'hand') return hand.take(socket);
@@ -98,12 +101,16 @@ async function firstLine(socket: Socket): Promise<string> {
   }
 }
 
-function startBrowser(
+function startEdge(
   socket: Socket,
   args: string[],
   env: NodeJS.ProcessEnv,
   toLocalPath: (path: string) => string,
 ): void {
+  if (!KEEPING_PIPES.every((name) => args.includes(name))) {
+    socket.destroy();
+    return;
+  }
   const own = args.map((arg) =>
     arg.replace(/^(--user-data-dir=)(.*)$/, (_, name, path) => name + toLocalPath(path)),
   );

@@ -227,7 +227,7 @@ export class Windows {
     symlinkSync(packages, this.path(`${folder}\\node_modules`));
     const program = `${folder}\\powershell.exe`;
     await this.makeProgram(`${folder}\\stand-in.cjs`, program);
-    const browser = 'C:\\Program Files\\Google\\Chrome\\Application\\chrome.exe';
+    const browser = 'C:\\Program Files (x86)\\Microsoft\\Edge\\Application\\msedge.exe';
     mkdirSync(join(this.path(browser), '..'), { recursive: true });
     const played = PLAYED.map((name) => `${folder}\\${name}.exe`);
     for (const name of [browser, ...played]) symlinkSync(this.path(program), this.path(name));
