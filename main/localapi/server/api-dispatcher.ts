@@ -11,7 +11,7 @@ import { describeProgram } from '../program';
 import { callFor } from './forwarding';
 import { call, isSuccess } from './http-call';
 import { createApiServer, goneSignal, REFUSAL, readBody } from './http-server';
-import { dispatcherPort, isPortInUse, listen, listenAtTwin } from './ports';
+import { dispatcherPort, isWithheld, listen, listenAtTwin, lookAtPort } from './ports';
 import { type OwnProgram, ProgramSearch } from './program-search';
 
 const log = Logger.getLogger('APIDispatcher');
@@ -49,14 +49,14 @@ export class APIDispatcher {
 
   /** Whether the program may start: nobody holds the shared port, or a dispatcher that works. */
   static async isOldAppRunning(host: string, port: number): Promise<Result> {
-    if (!(await isPortInUse(host, port))) return { success: true, error: '' };
+    if ((await lookAtPort(host, port)) !== 'taken') return { success: true, error: '' };
     try {
       const { status } = await call({ host, port, path: '/api/v1/ping' }, PING_TIMEOUT_MS);
       return isSuccess(status) ? { success: true, error: '' } : { success: false, error: 'invalid response' };
     } catch (error) {
       // It may have been nothing but another program's own look at the port.
-      const isFree = !(await isPortInUse(host, port));
-      return isFree ? { success: true, error: '' } : { success: false, error: Misc.getErrMsg(error) };
+      const isTaken = (await lookAtPort(host, port)) === 'taken';
+      return !isTaken ? { success: true, error: '' } : { success: false, error: Misc.getErrMsg(error) };
     }
   }
 
@@ -107,14 +107,21 @@ export class APIDispatcher {
       this.twin ??= await listenAtTwin(this.server);
       return true;
     } catch (error) {
-      this.reportObstacle(Misc.getErrMsg(error));
+      this.reportObstacle(error);
       return false;
     }
   }
 
-  private reportObstacle(obstacle: string): void {
+  private reportObstacle(error: unknown): void {
+    const obstacle = Misc.getErrMsg(error);
     if (obstacle === this.obstacle) return;
     this.obstacle = obstacle;
+    if (isWithheld(error)) {
+      log.warn(
+        `The system withholds the shared port:${obstacle}: web pages that call there reach no program`,
+      );
+      return;
+    }
     const consequence = this.isRunning()
       ? 'it can answer clients that ask there, but gets no session here'
       : 'it passes on the calls of this user, and can listen and speak for him';

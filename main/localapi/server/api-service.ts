@@ -14,7 +14,7 @@ import { APIDispatcher } from './api-dispatcher';
 import { forwardingHeaders, isForwarded } from './forwarding';
 import { call } from './http-call';
 import { createApiServer, REFUSAL, readBody } from './http-server';
-import { isPortInUse, LOCAL_PORTS, listen, listenAtTwin } from './ports';
+import { LOCAL_PORTS, listen, listenAtTwin, lookAtPort } from './ports';
 import { type End, findCaller, findListeners, isOwnProgram, ownUser } from './socket-owner';
 import { createUserRoutes } from './user-routes';
 
@@ -55,7 +55,10 @@ export class APIService extends Service {
     APIService.getInstance().duplicated = value;
   }
 
-  /** Whether this user's program can serve: no other process of it does, and there is a free port. */
+  /**
+   * Whether this user's program can serve: no other process of it does, and there is a free port. Where the system
+   * withholds the ports, the program does without web pages.
+   */
   static async canStart(host: string): Promise<Result> {
     const owners = await findListeners(LOCAL_PORTS);
     for (const [port, owner] of owners) {
@@ -65,7 +68,7 @@ export class APIService extends Service {
       log.warn(`canStart():${host}:${port} is used by another process`);
     }
     for (const port of LOCAL_PORTS) {
-      if (!(await isPortInUse(host, port))) return { success: true, error: '' };
+      if ((await lookAtPort(host, port)) !== 'taken') return { success: true, error: '' };
     }
     return { success: false, error: ALL_PORTS_IN_USE };
   }
@@ -79,11 +82,11 @@ export class APIService extends Service {
       log.error('_start():invalid protocol, must be http');
       return;
     }
-    if (!(await this.listen())) {
-      log.error(`_start():${ALL_PORTS_IN_USE}`);
-      return;
-    }
-    callback?.();
+    if (await this.listen()) callback?.();
+    else
+      log.error(
+        '_start():no port of its own can be had: web pages reach it only while it holds the shared one',
+      );
     const isDispatching = await APIDispatcher.getInstance().start({
       routes: this.routes,
       isUser: (caller) => this.isUser(caller),

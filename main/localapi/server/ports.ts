@@ -50,14 +50,17 @@ export async function listenAtTwin(server: HttpServer): Promise<Server> {
   return twin;
 }
 
+/** Whether the system itself refuses the port: Windows reserves some, a hundred at a time, for its virtual machines. */
+export const isWithheld = (error: unknown) => (error as NodeJS.ErrnoException).code === 'EACCES';
+
 /** Tries to listen there. Whoever calls in that moment is turned away at once, or would wait for an answer. */
-export async function isPortInUse(host: string, port: number): Promise<boolean> {
+export async function lookAtPort(host: string, port: number): Promise<'free' | 'taken' | 'withheld'> {
   const probe = createServer((socket) => socket.destroy());
   try {
     await listen(probe, port, host);
-  } catch {
-    return true;
+  } catch (error) {
+    return isWithheld(error) ? 'withheld' : 'taken';
   }
   await new Promise((resolve) => probe.close(resolve));
-  return false;
+  return 'free';
 }

@@ -5,7 +5,7 @@ import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
 import { callFor } from './forwarding';
 import { isSuccess } from './http-call';
-import { isPortInUse, LOCAL_PORTS } from './ports';
+import { LOCAL_PORTS, lookAtPort } from './ports';
 import { type End, findCaller, findListeners } from './socket-owner';
 
 const log = Logger.getLogger('APIDispatcher');
@@ -89,7 +89,7 @@ export class ProgramSearch {
   private async findBusyPorts(): Promise<number[]> {
     const busy: number[] = [];
     for (const port of LOCAL_PORTS) {
-      if (await isPortInUse(this.host, port)) busy.push(port);
+      if ((await lookAtPort(this.host, port)) !== 'free') busy.push(port);
     }
     return busy;
   }
