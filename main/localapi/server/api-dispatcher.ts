@@ -17,7 +17,8 @@ import { type OwnProgram, ProgramSearch } from './program-search';
 const log = Logger.getLogger('APIDispatcher');
 
 const RETRY_MS = 5_000;
-const PING_TIMEOUT_MS = 5_000;
+/** An old version answers at once. One that works can be busy, such as with the cards of its user. */
+const PING_TIMEOUT_MS = 30_000;
 
 interface OwnServer extends OwnProgram {
   routes: Router;

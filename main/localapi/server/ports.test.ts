@@ -1,4 +1,5 @@
-import { Server } from 'node:net';
+import { createServer } from 'node:http';
+import { type AddressInfo, Server } from 'node:net';
 import { afterEach, expect, it, vi } from 'vitest';
 import { LocalApiClient } from '../../../testbed/world/web-page/local-api-client';
 import { ConfigManager } from '../../core/config/config-manager';
@@ -6,7 +7,7 @@ import { Logger } from '../../core/logger';
 import { connectProgram } from '../program';
 import { APIDispatcher } from './api-dispatcher';
 import { APIService } from './api-service';
-import { LOCAL_PORTS } from './ports';
+import { LOCAL_PORTS, listen } from './ports';
 
 const lines: string[] = [];
 Logger.getInstance().setTarget({ level: 'warn', write: (_level, _name, line) => lines.push(line) });
@@ -50,4 +51,21 @@ it.each([
   } finally {
     await service.stop();
   }
+});
+
+it('starts beside a program that holds the shared port and is busy for 20 seconds', async () => {
+  const limits: { ms: number; controller: AbortController }[] = [];
+  vi.spyOn(AbortSignal, 'timeout').mockImplementation((ms) => {
+    const controller = new AbortController();
+    limits.push({ ms, controller });
+    return controller.signal;
+  });
+  const holder = createServer((_request, response) => {
+    for (const { ms, controller } of limits) if (ms <= 20_000) controller.abort();
+    response.end('{}');
+  });
+  await listen(holder, 0, 'localhost');
+  const { port } = holder.address() as AddressInfo;
+  expect(await APIDispatcher.isOldAppRunning('localhost', port)).toEqual({ success: true, error: '' });
+  holder.close();
 });
