@@ -142,7 +142,7 @@ export class APIDispatcher {
 
   /** Answers what the program of another user answers. This user's calls go on to the routes of this one. */
   private lead(own: OwnServer): RequestHandler[] {
-    const search = new ProgramSearch(this.host, this.port, own);
+    const search = new ProgramSearch(this.host, own);
 
     // Nothing is read of what a user without a program sends.
     const admit: RequestHandler = async (req, res, next) => {

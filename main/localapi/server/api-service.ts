@@ -15,7 +15,7 @@ import { forwardingHeaders, isForwarded } from './forwarding';
 import { call } from './http-call';
 import { createApiServer, REFUSAL, readBody } from './http-server';
 import { LOCAL_PORTS, listen, listenAtTwin, lookAtPort } from './ports';
-import { type End, findCaller, findListeners, isOwnProgram, ownUser } from './socket-owner';
+import { type End, findCaller, findListeners, isOwnProgram, ownUser, type SocketOwner } from './socket-owner';
 import { createUserRoutes } from './user-routes';
 
 const log = Logger.getLogger('APIService');
@@ -89,7 +89,7 @@ export class APIService extends Service {
       );
     const isDispatching = await APIDispatcher.getInstance().start({
       routes: this.routes,
-      isUser: (caller) => this.isUser(caller),
+      identify: (caller) => this.identify(caller),
     });
     log.info(`_start():port = ${this.port}, dispatcher = ${isDispatching}`);
   }
@@ -150,14 +150,15 @@ export class APIService extends Service {
   private async isValidRemoteUser(req: Request, remote = ''): Promise<boolean> {
     const port = Number(remote);
     if (!/^\d{1,5}$/.test(remote) || port < 1 || port > 65_535) return false;
-    return this.isUser({ port, address: req.get('X-HKW-REQUEST-ADDRESS') }).catch(() => false);
+    const end = { port, address: req.get('X-HKW-REQUEST-ADDRESS') };
+    const caller = await this.identify(end).catch(() => undefined);
+    return caller?.user === ownUser();
   }
 
-  private async isUser(end: Partial<End>): Promise<boolean> {
+  private async identify(end: Partial<End>): Promise<SocketOwner | undefined> {
     const caller = await findCaller(APIDispatcher.getInstance().port, end);
-    if (caller?.user === ownUser()) return true;
-    log.error(`isUser(): Invalid User = ${caller?.user}`);
-    return false;
+    if (caller?.user !== ownUser()) log.error(`identify(): Invalid User = ${caller?.user}`);
+    return caller;
   }
 }
 

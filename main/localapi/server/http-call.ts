@@ -1,4 +1,5 @@
 import { Agent, request } from 'node:http';
+import type { Socket } from 'node:net';
 
 /** Shorter than the program's own servers keep a connection that nobody uses. */
 const UNUSED_MS = 30_000;
@@ -11,6 +12,8 @@ export interface Answer {
   status: number;
   /** Nothing unless the call succeeded. */
   body?: unknown;
+  /** The connection on which it came. While it is open, whoever has answered still runs. */
+  line: Socket;
 }
 
 export interface Call {
@@ -33,7 +36,7 @@ export function call({ body, ...target }: Call, timeoutMs?: number): Promise<Ans
     const method = body === undefined ? 'GET' : 'POST';
     const outgoing = request({ ...target, method, agent, signal }, async (response) => {
       try {
-        const status = response.statusCode ?? 0;
+        const { statusCode: status = 0, socket: line } = response;
         const chunks: Buffer[] = [];
         let length = 0;
         for await (const chunk of response) {
@@ -42,7 +45,7 @@ export function call({ body, ...target }: Call, timeoutMs?: number): Promise<Ans
           chunks.push(chunk);
         }
         const text = Buffer.concat(chunks).toString('utf8');
-        resolve({ status, body: isSuccess(status) ? JSON.parse(text) : undefined });
+        resolve({ status, body: isSuccess(status) ? JSON.parse(text) : undefined, line });
       } catch (error) {
         reject(error);
       }

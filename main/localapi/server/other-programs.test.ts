@@ -29,7 +29,7 @@ beforeAll(async () => {
   Logger.getInstance().setTarget({ level: 'warn', write: (_level, _name, line) => lines.push(line) });
   const nothing = { reloadDashboard: async () => {}, askUser: async () => false };
   connectProgram({ version: '1.3.7', activated: true, ...nothing });
-  await new APIDispatcher().start({ isUser: async () => false, routes: Router() });
+  await new APIDispatcher().start({ identify: async () => undefined, routes: Router() });
   await listen(stranger, LOCAL_PORTS[0]!, 'localhost');
   permission = await APIService.canStart('localhost');
   await service.start();

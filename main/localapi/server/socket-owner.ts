@@ -26,7 +26,8 @@ interface Socket {
   near: End;
   /** Has no meaning for one that listens. */
   far: End;
-  owner: SocketOwner;
+  /** Windows needs a tool for each process, so only those are asked for that matter. */
+  findOwner(): Promise<SocketOwner>;
 }
 
 /** Other commands may take minutes, and calls of the local API wait for these. */
@@ -41,13 +42,17 @@ export function ownUser(): string {
 /** Who listens at these ports. Leaves out those that two users have, each at another address. */
 export async function findListeners(ports: readonly number[]): Promise<Map<number, SocketOwner>> {
   // What fails here is in the log already, and a start goes on without it.
-  const listed = await listSockets('Listen', ports).catch(() => []);
-  const sockets = listed.filter(({ near }) => ports.includes(near.port));
-  const owners = new Map(sockets.map(({ near, owner }) => [near.port, owner]));
-  for (const { near, owner } of sockets) {
-    if (owners.get(near.port)?.user !== owner.user) owners.delete(near.port);
+  const listeners = await listListeners(ports).catch(() => []);
+  const owners = new Map(listeners);
+  for (const [port, { user }] of listeners) {
+    if (owners.get(port)?.user !== user) owners.delete(port);
   }
   return owners;
+}
+
+async function listListeners(ports: readonly number[]): Promise<(readonly [number, SocketOwner])[]> {
+  const sockets = (await listSockets('Listen', ports)).filter(({ near }) => ports.includes(near.port));
+  return Promise.all(sockets.map(async ({ near, findOwner }) => [near.port, await findOwner()] as const));
 }
 
 /**
@@ -61,8 +66,8 @@ export async function findCaller(
   const callers = (await listCallers(sharedPort)).filter(
     ({ near }) => near.port === port && (address === undefined || near.address === plain(address)),
   );
-  const owner = callers[0]?.owner;
-  return callers.every((caller) => caller.owner.user === owner?.user) ? owner : undefined;
+  const [owner, ...others] = await Promise.all(callers.map(({ findOwner }) => findOwner()));
+  return others.every(({ user }) => user === owner?.user) ? owner : undefined;
 }
 
 let next: Promise<Socket[]> | undefined;
@@ -123,7 +128,8 @@ async function listOnMac(_state: State, ports: readonly number[]): Promise<Socke
       const colon = end.lastIndexOf(':');
       return toEnd(end.slice(0, colon), end.slice(colon + 1));
     });
-    return { state: states[state] ?? state, near: near!, far: far ?? near!, owner: { program, pid, user } };
+    const findOwner = async () => ({ program, pid, user });
+    return { state: states[state] ?? state, near: near!, far: far ?? near!, findOwner };
   });
 }
 
@@ -138,17 +144,17 @@ async function listOnWindows(state: State, ports: readonly number[]): Promise<So
   ].join(' | ');
   const shell = { ...OPTIONS, shellType: 'powershell' as const };
   const { stdout } = await ShellExec.getInstance().runCmd(command, shell);
-  const sockets = lines(stdout).map(fieldsOf);
-  const processes = new Map<string, SocketOwner>();
-  for (const pid of new Set(sockets.map((fields) => fields[5] ?? ''))) {
-    processes.set(pid, await findWindowsProcess(pid));
-  }
-  return sockets.map(([address = '', port = '', farAddress = '', farPort = '', itsState = '', pid = '']) => ({
-    state: itsState,
-    near: toEnd(address, port),
-    far: toEnd(farAddress, farPort),
-    owner: processes.get(pid)!,
-  }));
+  // All who share this list share the answers, too.
+  const owners = new Map<string, Promise<SocketOwner>>();
+  return lines(stdout).map((line) => {
+    const [address = '', port = '', farAddress = '', farPort = '', itsState = '', pid = ''] = fieldsOf(line);
+    const findOwner = () => {
+      const owner = owners.get(pid) ?? findWindowsProcess(pid);
+      owners.set(pid, owner);
+      return owner;
+    };
+    return { state: itsState, near: toEnd(address, port), far: toEnd(farAddress, farPort), findOwner };
+  });
 }
 
 /** The tool compares the users itself. What it says about a process of somebody else is in the language of Windows. */
@@ -184,7 +190,7 @@ async function listOnLinux(): Promise<Socket[]> {
       state: states[state] ?? state,
       near: nearEnd!,
       far: farEnd!,
-      owner: { pid: '', program: '', user },
+      findOwner: async () => ({ pid: '', program: '', user }),
     };
   });
 }
