@@ -2,13 +2,13 @@ import { createHash, randomBytes, timingSafeEqual } from 'node:crypto';
 import { lstatSync, mkdirSync, readdirSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { CKR } from '../../platform/cryptoki/constants';
-import { renameHeld } from '../../platform/host/rename-held';
+import { removeHeld, renameHeld } from '../../platform/host/rename-held';
 import { isMissing, readJson, syncFolder, UNFINISHED, writeWhole } from './files';
 import { ENDING, ObjectFolder } from './object-folder';
 import { assertPinAllowed, completeRules, defaultRules, type PinRules } from './pin-rules';
 import { Refusal } from './refusal';
 import { costOf, KEY_SIZE, newStretching, type Stretching, seal, stretch, unseal } from './sealing';
-import { addWrongPin, countWrongPins, forgetWrongPins } from './wrong-pins';
+import { addWrongPin, countWrongPins, forgetWrongPins, whileWritable } from './wrong-pins';
 
 /*
  * The form of the files. The tokens folder holds one folder for each token:
@@ -159,8 +159,7 @@ export class TokenFolder {
     writeWhole(join(this.path, HEADER), JSON.stringify(header));
     syncFolder(dirname(this.path));
     for (const name of readdirSync(this.path)) {
-      if (name !== HEADER && name !== content)
-        rmSync(join(this.path, name), { recursive: true, force: true });
+      if (name !== HEADER && name !== content) removeHeld(join(this.path, name));
     }
   }
 
@@ -173,9 +172,9 @@ export class TokenFolder {
   remove(): void {
     // In one step: whoever brings the token back must find nothing of it that is still being removed.
     const leaving = this.path + UNFINISHED;
-    rmSync(leaving, { recursive: true, force: true });
+    removeHeld(leaving);
     renameHeld(this.path, leaving);
-    rmSync(leaving, { recursive: true, force: true });
+    removeHeld(leaving);
   }
 
   /**
@@ -209,12 +208,15 @@ export class TokenFolder {
   /** The token's key. A wrong PIN counts, and too many lock the role. */
   unlock(role: Role, pin: string, header = this.header): Buffer {
     if (!this.readPin(header, role)) throw new Refusal(CKR.USER_PIN_NOT_INITIALIZED);
-    // Counted before the check, so that neither a process that ends in between nor several at once gain attempts.
-    const count = addWrongPin(this.contentPath(header, `${role}.failed`));
-    if (count > this.rulesOf(header).maxtry) throw new Refusal(CKR.PIN_LOCKED);
-    const key = this.readKey(role, pin, header);
-    this.writePinTimes(header, role, { ...this.readPinTimes(role), lastLogin: new Date().toISOString() });
-    return key;
+    const wrongPins = this.contentPath(header, `${role}.failed`);
+    return whileWritable(wrongPins, () => {
+      // Counted before the check, so that neither a process that ends in between nor several at once gain attempts.
+      const count = addWrongPin(wrongPins);
+      if (count > this.rulesOf(header).maxtry) throw new Refusal(CKR.PIN_LOCKED);
+      const key = this.readKey(role, pin, header);
+      this.writePinTimes(header, role, { ...this.readPinTimes(role), lastLogin: new Date().toISOString() });
+      return key;
+    });
   }
 
   /** `unlock` for a PIN that nobody types: wrong ones don't count. */
