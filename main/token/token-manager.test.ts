@@ -215,13 +215,25 @@ describe('The software key store', () => {
     expect(manager.getHVLToken()).toMatchObject({ label: 'Halvern Vaultline', status: 'ACTIVE' });
   });
 
+  const restart = async () => {
+    await manager.stop();
+    manager = new TokenManager();
+    await manager.start();
+    return manager.getDeviceToken()!;
+  };
+
+  it('opens the device token again at the next start when wrong PINs have locked it, with its registrations', async () => {
+    rmSync(TOKEN_DIR, { recursive: true, force: true });
+    await start(VAULT);
+    const device = manager.getDeviceToken()!;
+    const setting = { id: 'alice' } as DeviceSetting;
+    expect(await device.setDeviceSetting(setting)).toEqual(succeeded);
+    for (let attempt = 1; attempt <= 10; attempt++) await device.login(UserType.USER, WRONG_PIN);
+    expect(await device.login(UserType.USER, await device.userPin())).toMatchObject({ success: false });
+    expect(await (await restart()).getDeviceSettings()).toEqual(new Map([['alice', setting]]));
+  });
+
   it('goes by the device token with the registrations after a start at which that could not be read', async () => {
-    const restart = async () => {
-      await manager.stop();
-      manager = new TokenManager();
-      await manager.start();
-      return manager.getDeviceToken()!;
-    };
     rmSync(TOKEN_DIR, { recursive: true, force: true });
     await start(VAULT);
     const setting = { id: 'alice' } as DeviceSetting;

@@ -54,7 +54,7 @@ function logIn(session: SlotSession, userType: UserType, pin: string): boolean {
     session.login(pin, userType);
     return true;
   } catch (error) {
-    const refusals: unknown[] = [CKR.PIN_INCORRECT, CKR.USER_PIN_NOT_INITIALIZED];
+    const refusals: unknown[] = [CKR.PIN_INCORRECT, CKR.PIN_LOCKED, CKR.USER_PIN_NOT_INITIALIZED];
     if (error instanceof Pkcs11Error && refusals.includes(error.code)) return false;
     throw error;
   }
