@@ -1,8 +1,9 @@
 import { existsSync } from 'node:fs';
-import { mkdir, readFile, rm } from 'node:fs/promises';
+import { mkdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { UserType } from '../../../common/enums';
 import type { BackupResult } from '../../../common/token-results';
+import { removeHeld } from '../../../platform/host/rename-held';
 import { TEMP_DIR } from '../../core/context-utils';
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
@@ -36,7 +37,7 @@ export async function backupToken(token: BaseToken, secrets: BackupSecrets): Pro
   if (inputError) return failed(inputError);
   try {
     await mkdir(TEMP_DIR, { recursive: true });
-    await rm(file, { force: true });
+    removeHeld(file);
     return await token.withLock(async () => {
       const serial = `--serial=${token.tokenInfo.serialNumber}`;
       const { success, error } = await runUtility([
@@ -53,6 +54,11 @@ export async function backupToken(token: BaseToken, secrets: BackupSecrets): Pro
     log.error(`backupToken():Caught Exception = ${error}`);
     return failed(Misc.getErrMsg(error));
   } finally {
-    await rm(file, { force: true });
+    try {
+      removeHeld(file);
+    } catch (error) {
+      // Only its password opens it, and the next start of the program removes it.
+      log.warn(`backupToken():${file} stays: ${error}`);
+    }
   }
 }

@@ -7,6 +7,7 @@ import { afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vite
 import { KeyTypeStr, UserType } from '../../../common/enums';
 import { TokenFolder } from '../../../companions/hvswkeystore/token-folder';
 import { buildCompanions } from '../../../testbed/harness/companions';
+import { withHeldFiles } from '../../../testbed/harness/held-files';
 import { configure, keyStore } from '../../../testbed/harness/key-stores';
 import { PIN, SO_PIN, typePins } from '../../../testbed/harness/tokens';
 import { BKUP_DIR, TEMP_DIR, TOKEN_DIR } from '../../core/context-utils';
@@ -23,6 +24,12 @@ import { keepReplacement, OUTPUT, placeToken, saveTokens, undoReplacement } from
 
 vi.mock(import('../../../platform/cryptoki/load'), async (original) =>
   (await import('../../../testbed/harness/load-from-sources')).loadFromSources(original),
+);
+vi.mock(import('node:fs'), async (original) =>
+  (await import('../../../testbed/harness/held-files')).holdable(original),
+);
+vi.mock(import('node:fs/promises'), async (original) =>
+  (await import('../../../testbed/harness/held-files')).holdable(original),
 );
 vi.mock(import('../../core/library-paths'), () => import('../../../testbed/harness/library-folder'));
 vi.stubEnv('NODE_ENV', 'development');
@@ -115,6 +122,16 @@ it('brings a token with its keys and PINs to another computer', async () => {
   expect(token().tokenInfo.serialNumber).toBe(serialNumber);
   expect(await signWithAll()).toEqual(['0a', '0b']);
   expect(existsSync(BKUP_DIR)).toBe(false);
+});
+
+it('is backed up and restored while a virus scanner on Windows holds each file for a moment', async () => {
+  await makeCertified(token(), KeyTypeStr.ECDSA, '256', '0a');
+  await withHeldFiles(async () => {
+    const backup = await backUp();
+    expect(backup).toMatchObject({ success: true, error: '' });
+    expect(await restore(backup.base64)).toMatchObject({ success: true, error: '' });
+  });
+  expect(await signWithAll()).toEqual(['0a']);
 });
 
 it('keeps the replaced keys in an archive when asked, and takes the token back to the backup', async () => {

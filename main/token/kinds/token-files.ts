@@ -1,6 +1,6 @@
-import { cpSync, existsSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { cpSync, existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
-import { renameHeld } from '../../../platform/host/rename-held';
+import { removeHeld, renameHeld } from '../../../platform/host/rename-held';
 import { TEMP_DIR, TOKEN_DIR } from '../../core/context-utils';
 
 /**
@@ -25,7 +25,7 @@ export function saveTokens(): void {
   undoReplacement();
   for (let tries = 1; ; tries++) {
     try {
-      rmSync(SAFETY_COPY, { recursive: true, force: true });
+      removeHeld(SAFETY_COPY);
       mkdirSync(SAFETY_COPY, { recursive: true, mode: 0o700 });
       if (existsSync(TOKEN_DIR)) cpSync(TOKEN_DIR, SAFETY_COPY, { recursive: true, dereference: true });
       break;
@@ -43,7 +43,7 @@ export function placeToken(name: string): void {
   mkdirSync(TOKEN_DIR, { recursive: true, mode: 0o700 });
   if (existsSync(place)) {
     // Another token, which has been in use since it was copied.
-    rmSync(saved, { recursive: true, force: true });
+    removeHeld(saved);
     move(place, saved);
   }
   writeFileSync(join(OUTPUT, name + PLACED), '');
@@ -52,7 +52,7 @@ export function placeToken(name: string): void {
 
 /** The new token is the one that was wanted, so the old one goes for good. */
 export function keepReplacement(name: string): void {
-  rmSync(join(OUTPUT, name + PLACED));
+  removeHeld(join(OUTPUT, name + PLACED));
 }
 
 /** Brings back what a replacement has removed that didn't come to its end, and clears up after every other. */
@@ -64,7 +64,7 @@ export function undoReplacement(): void {
       const place = join(TOKEN_DIR, name);
       if (!left.includes(name) && existsSync(place)) move(place, join(OUTPUT, name));
       // From now on what stands in the place is the old one.
-      rmSync(join(OUTPUT, marker), { recursive: true, force: true });
+      removeHeld(join(OUTPUT, marker));
     }
     moveMissing(SAFETY_COPY, TOKEN_DIR);
   }
@@ -77,7 +77,7 @@ export function undoReplacement(): void {
       .map((name) => join(TOKEN_DIR, name)),
   ];
   // In this order: a copy that stays alone is never brought back.
-  for (const path of [OUTPUT, SAFETY_COPY, ...remains]) rmSync(path, { recursive: true, force: true });
+  for (const path of [OUTPUT, SAFETY_COPY, ...remains]) removeHeld(path);
 }
 
 const listFolder = (path: string) => (existsSync(path) ? readdirSync(path) : []);
@@ -99,9 +99,9 @@ function move(source: string, target: string): void {
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'EXDEV') throw error;
     const whole = target + UNFINISHED;
-    rmSync(whole, { recursive: true, force: true });
+    removeHeld(whole);
     cpSync(source, whole, { recursive: true });
     renameHeld(whole, target);
-    rmSync(source, { recursive: true, force: true });
+    removeHeld(source);
   }
 }
