@@ -4,6 +4,7 @@ import { delimiter, join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { ScriptInfo } from '../../../common/cert-profile';
 import type { PostActionOptions } from '../../../common/post-action';
+import { withHeldFiles } from '../../../testbed/harness/held-files';
 import { makeToken, PIN, typePins } from '../../../testbed/harness/tokens';
 import { type RunningWorld, startWorld } from '../../../testbed/world';
 import type { Identity } from '../../../testbed/world/certificates';
@@ -31,6 +32,9 @@ import { PostActionRunCache } from './post-action-run-cache';
 import { PostScriptService } from './post-script-service';
 import { cleanUpOnDelete, showRerunNotification } from './rerun-notices';
 
+vi.mock(import('node:fs'), async (original) =>
+  (await import('../../../testbed/harness/held-files')).holdable(original),
+);
 vi.mock('../../core/whole-file', async (original) => {
   const files = await original<typeof import('../../core/whole-file')>();
   return { ...files, writeWholeFile: vi.fn(files.writeWholeFile) };
@@ -234,6 +238,12 @@ describe('a signed script', () => {
     });
     expect(await run(await script('exit 0'))).toMatchObject({ success: false, error: 'The disk is full.' });
     expect(errors()).toEqual(['The disk is full.']);
+  });
+
+  it('that has run counts as run while a virus scanner on Windows holds its file', async () => {
+    const info = await script('exit 0');
+    expect(await withHeldFiles(() => run(info))).toMatchObject({ success: true });
+    expect(scriptFiles()).toEqual([]);
   });
 
   it('whose signature nobody can judge for want of a file can be repeated too', async () => {

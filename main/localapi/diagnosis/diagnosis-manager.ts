@@ -1,7 +1,8 @@
-import { mkdir, rename, rm, stat } from 'node:fs/promises';
+import { mkdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { CommandParameter } from '../../../common/commands';
 import type { DiagnosisInfo } from '../../../common/commands/program';
+import { removeHeld, renameHeld } from '../../../platform/host/rename-held';
 import { DIAG_DIR } from '../../core/context-utils';
 import { Lock } from '../../core/lock';
 import { Logger } from '../../core/logger';
@@ -37,9 +38,9 @@ export class DiagnosisManager extends Manager {
       const unfinished = `${file}.new`;
       try {
         await writeArchive(unfinished, zippwd, await collectReport(issueDateTime));
-        await rename(unfinished, file);
+        renameHeld(unfinished, file);
       } catch (error) {
-        await rm(unfinished, { force: true });
+        removeHeld(unfinished);
         throw error;
       }
       const elapsedMs = Math.round(performance.now() - startMs);

@@ -6,6 +6,7 @@ import type { CommandReply } from '../../../common/commands';
 import type { Configuration } from '../../../common/configuration';
 import { UserType } from '../../../common/enums';
 import { appVersion } from '../../../platform/host';
+import { withHeldFiles } from '../../../testbed/harness/held-files';
 import { configure, keyStore } from '../../../testbed/harness/key-stores';
 import { PIN, SO_PIN } from '../../../testbed/harness/tokens';
 import { ConfigManager } from '../../core/config/config-manager';
@@ -20,6 +21,12 @@ import { APIHandler } from '../api-handler';
 
 vi.mock(import('../../../platform/cryptoki/load'), async (original) =>
   (await import('../../../testbed/harness/load-from-sources')).loadFromSources(original),
+);
+vi.mock(import('node:fs'), async (original) =>
+  (await import('../../../testbed/harness/held-files')).holdable(original),
+);
+vi.mock(import('node:fs/promises'), async (original) =>
+  (await import('../../../testbed/harness/held-files')).holdable(original),
 );
 vi.stubEnv('NODE_ENV', 'development');
 vi.stubEnv('HKW_PLATFORM', 'mac');
@@ -167,6 +174,10 @@ describe('The archive', () => {
       'Error: tpmtool getdeviceinformation: refused',
     ]);
     expect(asked.join()).not.toContain(ARCHIVE_PASSWORD);
+  });
+
+  it('is written while a virus scanner on Windows holds each new file for a moment', async () => {
+    expect((await withHeldFiles(() => unpack())).names).toContain('config.json');
   });
 
   it.each([undefined, {}, { zippwd: '' }])('needs a password: %j', async (parameter) => {
