@@ -36,10 +36,10 @@ export async function callWithDeviceKey(
     return await lock.acquire('device-call', () => send(request, key, verbose));
   } catch (error) {
     log.error(`callApi():Caught Exception during hvTlsClient call: ${error}`);
-    if (error instanceof UnauthorizedError) await checkRegistration(key.cid);
+    if (error instanceof UnauthorizedError) await checkRegistration(key.cid, isEnded);
     else if (isCertificateDoubted(error)) {
       // A gateway has spoken. Unless the registration has ended, its own words say more than a failure to ask.
-      const isInForce = await checkRegistration(key.cid).catch(() => true);
+      const isInForce = await checkRegistration(key.cid, isPlainYes).catch(() => true);
       if (!isInForce) throw new UnauthorizedError();
     }
     throw error;
@@ -76,12 +76,12 @@ async function send(request: ApiRequest, key: DeviceKey, verbose?: boolean): Pro
 }
 
 /** A key that was refused may belong to a registration that the web service has ended, which ends here then. False if so. */
-async function checkRegistration(keyId: string): Promise<boolean> {
+async function checkRegistration(keyId: string, saysEnded: (answer: unknown) => boolean): Promise<boolean> {
   const refused = await registrations.getDeviceSettingByKeyId(keyId);
   const setting = refused && (await registrations.getDeviceSetting(refused.id));
   // Another call may have found out first.
   if (!setting) return false;
-  if (!isEnded(await registrations.isValid(setting.id))) return true;
+  if (!saysEnded(await registrations.isValid(setting.id))) return true;
   log.info('callApi():UnauthorizedError, invalidating DeviceSetting');
   // Not awaited: the refused call may be part of another change of the registrations, which comes first.
   runFor({ kind: 'schedule' }, () => registrations.invalidateDeviceSetting(setting.id)).catch((error) => {
@@ -91,7 +91,7 @@ async function checkRegistration(keyId: string): Promise<boolean> {
 }
 
 /** Despite the name of the question, a true answer means that the registration is to be dropped. */
-function isEnded(answer: unknown): boolean {
-  // A page is somebody else's, who puts it in the place of every answer.
-  return Boolean(answer) && !/^\s*</.test(String(answer));
-}
+const isEnded = Boolean;
+
+/** A gateway that has refused the certificate may also put words of its own in the place of this answer. */
+const isPlainYes = (answer: unknown) => answer === true || answer === 'true';

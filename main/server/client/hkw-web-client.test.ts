@@ -189,6 +189,10 @@ describe('when a gateway refuses the device certificate', () => {
       name: "a hotel's page answers",
       answer: (response) => response.setHeader('Content-Type', '').end(page),
     },
+    {
+      name: 'the gateway has words of its own',
+      answer: (response) => response.end('{"error":"maintenance"}'),
+    },
     { name: 'it refuses everybody so', status: 403, answer: (response) => response.end('true') },
   ])('keeps the registration when $name', async ({ status = 400, answer }) => {
     expect(await call((response) => response.writeHead(status).end(page), answer)).toEqual({
