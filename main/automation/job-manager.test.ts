@@ -107,6 +107,18 @@ describe('A weekly job', () => {
     expect(minutes.slice(0, 3)).toEqual([60, WEEK_MS / 60_000, 5]);
   });
 
+  it('that got no answer before the computer slept runs again soon after it has woken', async () => {
+    const job = vi.fn(async () => false);
+    jobs.register(weekly.name, job);
+    jobs.execute(weekly);
+    await vi.advanceTimersByTimeAsync(HOUR_MS);
+    job.mockClear();
+    vi.setSystemTime(Date.now() + 20 * HOUR_MS);
+    await vi.advanceTimersToNextTimerAsync();
+    await vi.advanceTimersByTimeAsync(HOUR_MS / 12);
+    expect(job).toHaveBeenCalledTimes(2);
+  });
+
   it('that is refused waits for its next week', async () => {
     const job = vi.fn(async () => {}).mockRejectedValueOnce(new Error('refused'));
     jobs.register(weekly.name, job);

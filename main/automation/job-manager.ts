@@ -134,8 +134,14 @@ export class JobManager {
 
   private schedule(job: JobConfig, delayMs: number): void {
     clearTimeout(this.timers.get(job.name));
-    const run = () => void this.run(job);
-    this.timers.set(job.name, setTimeout(run, delayMs > 0 ? Math.min(delayMs, LONGEST_TIMER_MS) : 0));
+    const timerMs = delayMs > 0 ? Math.min(delayMs, LONGEST_TIMER_MS) : 0;
+    const dueAt = Date.now() + timerMs;
+    const run = () => {
+      // The computer has slept, and its Wi-Fi comes late as after a start.
+      if (Date.now() > dueAt + FIRST_WAIT_MS) this.waitsMs.delete(job.name);
+      void this.run(job);
+    };
+    this.timers.set(job.name, setTimeout(run, timerMs));
   }
 
   private async run(job: JobConfig): Promise<void> {
