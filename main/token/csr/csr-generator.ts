@@ -1,13 +1,13 @@
 import * as asn1js from 'asn1js';
 import * as pkijs from 'pkijs';
-import { KeyTypeStr, YubiKeySlot } from '../../../common/enums';
+import { KeyTypeStr } from '../../../common/enums';
 import type { TokenObject } from '../../../platform/cryptoki/token-object';
 import { Logger } from '../../core/logger';
 import type { Crypto } from '../../pkcs11/crypto';
 import { toDer } from '../../pkcs11/keys/der';
 import { ECSignature } from '../../pkcs11/keys/ec-signature';
+import { confirmPin } from '../ops/confirm-pin';
 import { toSigningInput } from '../ops/signing-input';
-import { confirmPin, isMadeByYubico } from '../ops/yubikey-slots';
 import type { CertRequestInfo } from './cert-request-info';
 import { generateCertRequest, generateValue } from './pkcs10';
 import { requestMechanism, signatureAlgorithm, verify } from './request-signature';
@@ -31,7 +31,7 @@ export class CSRGenerator {
     signAlgo: string,
     keySize: string,
     isHW: boolean,
-    options: { certRequestInfo?: CertRequestInfo; slot?: string } = {},
+    options: { certRequestInfo?: CertRequestInfo } = {},
   ): Promise<string | undefined> {
     const spki = generateSPKI(keyType, publicKey, signAlgo, keySize);
     if (!spki) {
@@ -44,9 +44,7 @@ export class CSRGenerator {
     const [signing, signed] = toSigningInput(container, mechanism, request.encoded());
 
     const signer = container.session.createSign(signing, privateKey);
-    if (isHW && isMadeByYubico(container.slot) && options.slot === YubiKeySlot.DigitalSignature) {
-      await confirmPin(container.session, signer);
-    }
+    if (isHW) await confirmPin(container, privateKey, signer);
     const signature = await signer.onceAsync(signed);
     const valueHex = new Uint8Array(keyType === KeyTypeStr.ECDSA ? ECSignature.toASN1(signature) : signature);
     request.signatureValue = new asn1js.BitString({ valueHex });

@@ -9,8 +9,8 @@ import { RsaOaepParams } from '../../pkcs11/params';
 import type { Certificate } from '../../pki/certificate';
 import type { BaseToken } from '../base-token';
 import type { CryptRequest } from '../requests';
+import { confirmPin } from './confirm-pin';
 import { findKeyObject, requireLogin, runLocked } from './locked-work';
-import { confirmPin, isInSignatureSlot } from './yubikey-slots';
 
 const log = Logger.getLogger('BaseToken');
 
@@ -33,13 +33,13 @@ export function encrypt(token: BaseToken, request: CryptRequest): Promise<DataRe
 }
 
 export function decrypt(token: BaseToken, request: CryptRequest): Promise<DataResult> {
-  const { certId, paddingType, hashAlgo } = request;
+  const { paddingType, hashAlgo } = request;
   return crypt(token, 'decrypt', request, async (data, crypto, certificate) => {
     await requireLogin(token, 'decrypt');
     const key = await findKeyObject(token, crypto, 'private', certificate);
-    const { session, slot } = crypto;
-    const decipher = session.createDecipher(chooseMechanism(paddingType, hashAlgo, 'decipher'), key);
-    if (isInSignatureSlot(slot, certId)) await confirmPin(session, decipher);
+    const mechanism = chooseMechanism(paddingType, hashAlgo, 'decipher');
+    const decipher = crypto.session.createDecipher(mechanism, key);
+    if (token.keyStoreType === 'HWToken') await confirmPin(crypto, key, decipher);
     return decipher.once(data);
   });
 }

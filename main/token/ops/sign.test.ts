@@ -256,6 +256,21 @@ it('asks again for the PIN of a key in the signature slot of a YubiKey, and says
   expect((await sign(signing)).success).toBe(true);
 });
 
+it('asks for the PIN before each use of a key that wants it, whoever has made the hardware token', async () => {
+  const token = await makeToken(softwareLibrary({ alwaysAuthenticate: ['02', '03'] }));
+  const key = await makeCertifiedKey(token, KeyTypeStr.ECDSA, '256', '02');
+  await token.login(UserType.USER, PIN);
+  typePins(PIN);
+  const window = watchPinWindow();
+  const scheme = { sigAlgo: 'ecdsaWithSHA256', format: 'ECDSA' };
+  check((await token.sign({ certId: key.certId, ...scheme, datab64 })).datab64, key, '-sha256');
+  const request = { format: 'PKCS10', keyType: 'ECDSA', keySize: '256', extractable: false };
+  const { error } = await token.generate({ ...request, sigAlgo: scheme.sigAlgo, options: { keyId: '03' } });
+  expect(error).toBe('');
+  const reason = 'This key requires the PIN before each use.';
+  expect(window).toEqual({ shown: [reason, reason], next: '' });
+});
+
 it('reads as much for a signature on a token with many certificates as on one with a single one', async () => {
   let reads = 0;
   const lib = watchReads(softwareLibrary(), () => reads++);

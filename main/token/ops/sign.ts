@@ -12,9 +12,9 @@ import { RSAPSS } from '../../pkcs11/keys/rsa-pss';
 import { SLHDSA } from '../../pkcs11/keys/slh-dsa';
 import type { BaseToken } from '../base-token';
 import type { SignRequest, VerifyRequest } from '../requests';
+import { confirmPin } from './confirm-pin';
 import { findKeyObject, requireLogin, runLocked } from './locked-work';
 import { toSigningInput } from './signing-input';
-import { confirmPin, isInSignatureSlot } from './yubikey-slots';
 
 const log = Logger.getLogger('BaseToken');
 
@@ -44,11 +44,10 @@ export async function sign(token: BaseToken, request: SignRequest): Promise<Data
     const data = Buffer.from(Misc.base64ToUint8Array(datab64));
     await requireLogin(token, 'sign');
     const key = await findKeyObject(token, crypto, 'private', certificate);
-    const { session, slot } = crypto;
     const chosen = chooseMechanism('sign', sigAlgo, format, options);
     const [mechanism, input] = toSigningInput(crypto, chosen, data);
-    const signer = session.createSign(mechanism, key);
-    if (isInSignatureSlot(slot, certId)) await confirmPin(session, signer);
+    const signer = crypto.session.createSign(mechanism, key);
+    if (token.keyStoreType === 'HWToken') await confirmPin(crypto, key, signer);
     return signer.onceAsync(input);
   });
   if (!signature) return failed(error);
