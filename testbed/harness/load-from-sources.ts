@@ -11,6 +11,9 @@ export const settingsOf = (library: string) => join(parse(library).dir, `${parse
 /** Readers that a test has made, by their library's path. Each gives the library of the card that lies in it now. */
 export const cardReaders = new Map<string, () => Cryptoki>();
 
+/** What makes the libraries of devices as strange as their makers' are, by the library's path. */
+export const makersWays = new Map<string, { cover(library: Cryptoki): Cryptoki }>();
+
 /**
  * For tests, in place of the loader of libraries: the sources of the software key store play it and the devices,
  * so that nothing must be built first. Other libraries load as ever.
@@ -22,7 +25,8 @@ export const loadFromSources = async (original: () => Promise<typeof load>): Pro
       const reader = cardReaders.get(path);
       if (reader) return withFewSessionHandles(reader);
       if (existsSync(settingsOf(path))) {
-        const library = createCryptoki(path);
+        const plain = createCryptoki(path);
+        const library = makersWays.get(path)?.cover(plain) ?? plain;
         return withFewSessionHandles(() => library);
       }
       return path.includes('hvswkeystore') ? createCryptoki(path) : loadCryptoki(path);

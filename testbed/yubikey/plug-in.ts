@@ -3,14 +3,17 @@ import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { build } from 'vite';
 import { TokenFolder } from '../../companions/hvswkeystore/token-folder';
-import { settingsOf } from '../harness/load-from-sources';
+import { makersWays, settingsOf } from '../harness/load-from-sources';
 import { DEFAULT_KEY, DEFAULT_PIN, type PivState } from './ykman';
+import { YubicosWays } from './yubicos-ways';
 
 export interface PluggedYubiKey {
   /** For the driver of a key store. */
   library: string;
   /** Its place as the managing program knows it. */
   folder: string;
+  /** How the library behaves. */
+  ways: YubicosWays;
 }
 
 const built = join(homedir(), 'ykman');
@@ -49,5 +52,7 @@ export function plugInYubiKey(firmware = '5.4.3', serial = '12345678'): PluggedY
   writeFileSync(program, `#!/bin/sh\nBUILT_YKMAN='${built}/ykman.mjs' exec ${command.join(' ')} "$@"\n`, {
     mode: 0o755,
   });
-  return { library, folder };
+  const ways = new YubicosWays();
+  makersWays.set(library, ways);
+  return { library, folder, ways };
 }

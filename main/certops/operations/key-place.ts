@@ -4,6 +4,7 @@ import type { Key } from '../../pkcs11/keys/key';
 import type { Certificate } from '../../pki/certificate';
 import type { BaseToken } from '../../token/base-token';
 import { findKeys, needCrypto, readPlace, removeKeys } from '../../token/ops/keys-in-place';
+import { reopen } from '../../token/ops/login';
 import { findYubiKeySlot, yubiKeyObjectId } from '../../token/ops/yubikey-slots';
 import { assertSameCard } from '../../token/same-card';
 import { getSlot } from './key-stores';
@@ -17,6 +18,8 @@ interface BegunKey {
   before?: string;
   /** Absent until the key is made. */
   publicKey?: string;
+  /** It has been removed. Yubico's library deletes only certificates, so the key can come to light again. */
+  isDiscarded?: boolean;
 }
 
 const begunKeys = new BaseCache<BegunKey>('begunKeys');
@@ -56,6 +59,14 @@ export class KeyPlace {
    * @param purpose id of the profile, or of the web service's record of the certificate that is to be renewed
    */
   async isFree(purpose: string, replaced: readonly Certificate[] = []): Promise<boolean> {
+    if (!(await this.looksFree(purpose, replaced))) return false;
+    // The library shows what lay there when its first session began. Other programs may have made keys since.
+    await reopen(this.token);
+    await this.token.loadCertificates();
+    return this.looksFree(purpose, replaced);
+  }
+
+  private async looksFree(purpose: string, replaced: readonly Certificate[]): Promise<boolean> {
     if (this.readKey() === '' || this.isLeft(purpose)) return true;
     const keys = await Promise.all(replaced.map((each) => this.token.findKeyByCert('public', each)));
     return keys.some((key) => key?.mid === this.objectId.toString('hex'));
@@ -80,14 +91,16 @@ export class KeyPlace {
 
   /** Removes the key that was made here, unless another one has taken its place. Never throws. */
   async empty(keyId: string): Promise<void> {
-    if (begunKeys.get(this.id)?.keyId !== keyId) return;
-    if (await removeKeys(this.token, this.objectId, () => this.hasBegunKey(keyId))) this.settle();
+    const begun = begunKeys.get(this.id);
+    if (begun?.keyId !== keyId) return;
+    const isRemoved = await removeKeys(this.token, this.objectId, () => this.hasBegunKey(keyId));
+    if (isRemoved) this.remember({ ...begun, isDiscarded: true });
   }
 
   /** Whether the key that was made here still lies here. */
   hasBegunKey(keyId: string): boolean {
     const begun = begunKeys.get(this.id);
-    return begun?.keyId === keyId && begun.publicKey === this.readKey();
+    return begun?.keyId === keyId && !begun.isDiscarded && begun.publicKey === this.readKey();
   }
 
   /** The key here counts from now on, or is gone. */
@@ -103,8 +116,11 @@ export class KeyPlace {
 
   private isLeft(purpose: string): boolean {
     const begun = begunKeys.get(this.id);
-    if (begun?.purpose !== purpose) return false;
-    const { publicKey, before } = begun;
+    if (!begun) return false;
+    const { publicKey, before, isDiscarded } = begun;
+    // It is of no use to anybody, unless somebody has got a certificate for it since.
+    if (isDiscarded) return this.readKey() === publicKey && !this.hasCertificate();
+    if (begun.purpose !== purpose) return false;
     if (publicKey !== undefined) return this.readKey() === publicKey;
     // The program ended while it made the key. The user may have put his own there since.
     return this.readKey() !== before && !this.hasCertificate();

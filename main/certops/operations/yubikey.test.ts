@@ -1,17 +1,20 @@
-import { afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { EnrollStatus, KeyStoreIds, YubiKeySlot } from '../../../common/enums';
 import { createCryptoki } from '../../../companions/hvswkeystore';
 import { ObjectClass } from '../../../platform/cryptoki/constants';
-import type { TokenObject } from '../../../platform/cryptoki/token-object';
+import type { Cryptoki } from '../../../platform/cryptoki/types';
 import { loadToken, openModule, typePins } from '../../../testbed/harness/tokens';
 import { decide } from '../../../testbed/world/control';
 import type { Override } from '../../../testbed/world/world';
-import { plugInYubiKey } from '../../../testbed/yubikey/plug-in';
+import { type PluggedYubiKey, plugInYubiKey } from '../../../testbed/yubikey/plug-in';
 import { DEFAULT_PIN } from '../../../testbed/yubikey/ykman';
 import { BaseCache } from '../../core/cache';
 import { runFor } from '../../core/caller';
 import type { BaseToken } from '../../token/base-token';
+import { generateSPKI } from '../../token/csr/spki';
+import { certify } from '../../token/ops/certificates.fixture';
 import { makeKeyFiles, PASSWORD, writePkcs12 } from '../../token/ops/import.fixture';
+import { reopen } from '../../token/ops/login';
 import { tokenHooks } from '../../token/token-hooks';
 import { CertMgmtService } from '../cert-mgmt-service';
 import {
@@ -33,19 +36,17 @@ signInOnce('tomas');
 const HARDWARE = 'Elliptic curve';
 const OTHER = 'Short life';
 const AUTOMATIC = { autoEnroll: true, allowedKeyStores: ['ANY_HARDWARE'] };
+let device: PluggedYubiKey;
 let yubiKey: BaseToken;
 
-beforeAll(async () => {
-  const { library } = plugInYubiKey();
-  const module = openModule(createCryptoki(library), { id: KeyStoreIds.YUBIKEY, removable: true });
-  yubiKey = await loadToken(module, 0);
-});
+/** With a library of its own, as each program has one. */
+const load = (lib: Cryptoki) => loadToken(openModule(lib, { id: KeyStoreIds.YUBIKEY, removable: true }), 0);
 
 beforeEach(async () => {
-  await plugIn(yubiKey);
+  device = plugInYubiKey();
+  yubiKey = await plugIn(await load(device.ways.cover(createCryptoki(device.library))));
   typePins(DEFAULT_PIN);
   await yubiKey.loginByPinPad('test');
-  for (const object of inPlace()) destroy(object);
   await registry.load();
 });
 afterEach(() => {
@@ -53,7 +54,6 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-const destroy = (object: TokenObject) => yubiKey.crypto!.session.destroy(object);
 const inPlace = () => [...yubiKey.crypto!.session.find({ id: Buffer.of(1) })];
 const checkEnrollments = async () => void (await CertMgmtService.getInstance().enrollCheck());
 const titlesFor = (name: string) =>
@@ -66,12 +66,12 @@ async function sign(thumbprintSha256: string): Promise<string> {
   return (await yubiKey.sign(request)).error;
 }
 
-/** What the user does in the dashboard. */
-const importOwn = () =>
+/** What the user does in the dashboard, or in another program. */
+const importOwn = (token = yubiKey) =>
   runFor({ kind: 'user' }, async () => {
     const file = writePkcs12(makeKeyFiles('P-256', 'Own'));
     const options = { slot: YubiKeySlot.Authentication };
-    const imported = await yubiKey.importCert({
+    const imported = await token.importCert({
       format: 'PKCS12',
       datab64: file,
       passwd: PASSWORD,
@@ -111,6 +111,48 @@ describe('What the program does by itself', () => {
     const before = readKeys();
     await withPolicy(HARDWARE, AUTOMATIC, checkEnrollments);
     expect([titlesFor(HARDWARE), readKeys()]).toEqual([['action.title.enroll-cert'], before]);
+  });
+
+  it('leaves the key that another program makes while the device is in, and offers the enrollment', async () => {
+    await importOwn(await load(createCryptoki(device.library)));
+    await withPolicy(HARDWARE, AUTOMATIC, checkEnrollments);
+    expect(titlesFor(HARDWARE)).toEqual(['action.title.enroll-cert']);
+    expect(await signOwn()).toBe('');
+  });
+
+  describe('goes on after a refused request, whose key the library has left,', () => {
+    const refuseOnce = async () => {
+      world.overrides = [{ path: '/api/v1/cert/enrollment', method: 'POST', status: 403 }];
+      await checkEnrollments();
+      world.overrides = [];
+      await reopen(yubiKey);
+      expect(inPlace()).not.toEqual([]);
+    };
+
+    it('and enrolls at the next check', async () => {
+      await withPolicy(HARDWARE, AUTOMATIC, async () => {
+        await refuseOnce();
+        await checkEnrollments();
+      });
+      expect(titlesFor(HARDWARE).at(-1)).toBe('notice.title.auto-enroll-success');
+      expect(await sign(world.state.certificates[0]!.record.thumbprintSha256)).toBe('');
+    });
+
+    it('but not once somebody has got a certificate for it', async () => {
+      await withPolicy(HARDWARE, AUTOMATIC, async () => {
+        await refuseOnce();
+        const [key] = yubiKey.crypto!.session.find({ class: ObjectClass.PUBLIC_KEY, id: Buffer.of(1) });
+        const certificate = await certify(generateSPKI('ECDSA', key!, 'ECDSA', '256')!, {
+          subject: [['CN', 'Own']],
+        });
+        const other = await load(createCryptoki(device.library));
+        const datab64 = Buffer.from(certificate).toString('base64');
+        expect(await other.importCert({ format: 'X509', datab64 })).toMatchObject({ error: '' });
+        await checkEnrollments();
+      });
+      expect(titlesFor(HARDWARE).at(-1)).toBe('action.title.enroll-cert');
+      expect(await signOwn()).toBe('');
+    });
   });
 
   it("puts no profile's key in the place of another one's", async () => {
@@ -181,6 +223,8 @@ describe('When the user has a new key made in the place of another one, and then
   });
 
   it('the web service refuses its certificate, he is offered the lost one anew', async () => {
+    // Yubico's own library would leave nothing of it.
+    yubiKey = await plugIn(await load(createCryptoki(device.library)));
     world.overrides = [{ path: '/api/v1/cert/enrollment', method: 'POST', status: 403 }];
     expect(await enroll(OTHER, yubiKey.id)).toMatchObject({ success: false });
     world.overrides = [];
@@ -285,6 +329,10 @@ describe('A renewal, whose new key takes the place of the old one, succeeds at l
   /** As the next start of the program finds them. */
   const keptProofs = () => new BaseCache('renewalProofs').getIds();
 
+  beforeEach(() => {
+    device.ways.writesCertificates = true;
+  });
+
   it.each<{ name: string; overrides: Override[]; isKeyLeft: boolean; title?: string }>([
     { name: 'the web service goes down', overrides: [{ path: request, isDown: true }], isKeyLeft: false },
     { name: 'it refuses the request', overrides: [{ path: request, status: 403 }], isKeyLeft: false },
@@ -309,8 +357,6 @@ describe('A renewal, whose new key takes the place of the old one, succeeds at l
         expect(titlesFor(HARDWARE).at(-1)).toBe(title);
         const keys = yubiKey.crypto!.session.find({ class: ObjectClass.PRIVATE_KEY, id: Buffer.of(1) });
         expect(keys).toHaveLength(Number(isKeyLeft));
-        // Some libraries write over the certificate too when they make a key.
-        for (const object of inPlace()) if (object.class === ObjectClass.CERTIFICATE) destroy(object);
       }
       expect(keptProofs()).toContain(world.state.certificates[0]!.record.id);
       world.overrides = [];

@@ -1,0 +1,107 @@
+import { CKA, CKR, CKU, ObjectClass } from '../../platform/cryptoki/constants';
+import { Pkcs11Error } from '../../platform/cryptoki/error';
+import type { Cryptoki, Handle } from '../../platform/cryptoki/types';
+
+/**
+ * Makes the library of a PIV card as strange as Yubico's own is. That one shows what lay on the device when its first
+ * session began, and what it has done itself since. It deletes certificates alone: the key vanishes only from its list,
+ * with all else in that place. And only whom it has let in as the security officer may change anything.
+ */
+export class YubicosWays {
+  /** False as it comes from the shop: the PIN doesn't open the management key, which the security officer needs. */
+  isProtected = true;
+  /** A new key takes the certificate away that lay in its place, as some versions write one of their own there. */
+  writesCertificates = false;
+  private isReplugged = false;
+  /** Who is logged in, as long as somebody is. */
+  private user: number | undefined;
+  private session: Handle | undefined;
+  /** CKA_ID of what is shown, in hex. */
+  private shown = new Set<string>();
+
+  /** The device is pulled out and put back before anybody looks. Its session goes on, and the login has ended. */
+  replug(): void {
+    this.isReplugged = true;
+  }
+
+  cover(device: Cryptoki): Cryptoki {
+    const placeOf = (session: Handle, object: Handle) =>
+      device.C_GetAttributeValue(session, object, [CKA.ID], true)[0]?.value?.toString('hex') ?? '';
+    const find = (session: Handle) => {
+      device.C_FindObjectsInit(session, []);
+      const objects = device.C_FindObjects(session, Number.POSITIVE_INFINITY);
+      device.C_FindObjectsFinal(session);
+      return objects;
+    };
+    const removeCertificate = (session: Handle, place: string) => {
+      for (const object of find(session)) {
+        const [kind] = device.C_GetAttributeValue(session, object, [CKA.CLASS]);
+        const isCertificate = kind?.value?.[0] === ObjectClass.CERTIFICATE;
+        if (isCertificate && placeOf(session, object) === place) device.C_DestroyObject(session, object);
+      }
+    };
+    const show = (session: Handle, object: Handle) => {
+      this.shown.add(placeOf(session, object));
+      return object;
+    };
+    const calls: Partial<Cryptoki> = {
+      close: () => device.close(),
+      C_GetSlotList: (tokenPresent) => {
+        const slots = device.C_GetSlotList(tokenPresent);
+        if (this.isReplugged && this.session) device.C_Logout(this.session);
+        this.isReplugged = false;
+        return slots;
+      },
+      C_OpenSession: (slot, flags) => {
+        const isFirst = device.C_GetTokenInfo(slot).sessionCount === 0;
+        const session = device.C_OpenSession(slot, flags);
+        this.session = session;
+        if (isFirst) this.shown = new Set(find(session).map((object) => placeOf(session, object)));
+        return session;
+      },
+      C_FindObjects: (session, max) =>
+        device.C_FindObjects(session, max).filter((object) => this.shown.has(placeOf(session, object))),
+      C_LoginAsync: async (session, userType, pin) => {
+        this.assertReachable('C_Login');
+        await device.C_LoginAsync(session, userType, pin);
+        if (userType === CKU.CONTEXT_SPECIFIC) return;
+        this.user = userType;
+        if (userType !== CKU.SO || this.isProtected) return;
+        device.C_Logout(session);
+        throw new Pkcs11Error(CKR.USER_PIN_NOT_INITIALIZED, 'C_Login');
+      },
+      C_SignAsync: async (session, data) => {
+        this.assertReachable('C_Sign');
+        return device.C_SignAsync(session, data);
+      },
+      C_GenerateKeyPairAsync: async (session, ...request) => {
+        this.assertMayChange('C_GenerateKeyPair');
+        const pair = await device.C_GenerateKeyPairAsync(session, ...request);
+        if (this.writesCertificates) removeCertificate(session, placeOf(session, pair.publicKey));
+        show(session, pair.publicKey);
+        return pair;
+      },
+      C_CreateObject: (session, template) => {
+        this.assertMayChange('C_CreateObject');
+        return show(session, device.C_CreateObject(session, template));
+      },
+      C_DestroyObject: (session, object) => {
+        this.assertMayChange('C_DestroyObject');
+        removeCertificate(session, placeOf(session, object));
+        this.shown.delete(placeOf(session, object));
+      },
+    };
+    const get = (_: Cryptoki, name: string) => Reflect.get(calls, name) ?? Reflect.get(device, name);
+    return new Proxy({} as Cryptoki, { get });
+  }
+
+  /** The library takes notice of a new plug-in when it lists its slots. */
+  private assertReachable(method: string): void {
+    if (this.isReplugged) throw new Pkcs11Error(CKR.DEVICE_ERROR, method);
+  }
+
+  private assertMayChange(method: string): void {
+    this.assertReachable(method);
+    if (this.user !== CKU.SO || !this.isProtected) throw new Pkcs11Error(CKR.USER_TYPE_INVALID, method);
+  }
+}
