@@ -16,6 +16,10 @@ const CODE_TEXTS = [
   ['CKR_PIN_LOCKED', 'error.ckr.pin-locked'],
   // Whatever cut a reset off, the next one brings it to its end.
   ['CKR_USER_PIN_NOT_INITIALIZED', 'error.ckr.pin-missing'],
+  // So Yubico's library refuses whose PIN doesn't open the management key. Elsewhere it means other things with it.
+  ['CKR_USER_TYPE_INVALID raised by C_GenerateKeyPair', 'error.ckr.management-key-unprotected'],
+  ['CKR_USER_TYPE_INVALID raised by C_CreateObject', 'error.ckr.management-key-unprotected'],
+  ['CKR_USER_TYPE_INVALID raised by C_DestroyObject', 'error.ckr.management-key-unprotected'],
   ['CKR_KEY_SIZE_RANGE', 'error.ckr.key-size-range'],
   ['CKR_ATTRIBUTE_VALUE_INVALID', 'error.ckr.attr-val-invalid'],
   ['CKR_FUNCTION_FAILED', 'error.ckr.func-failed'],

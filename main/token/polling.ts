@@ -9,7 +9,7 @@ import type { SlotCollection } from '../pkcs11/slot-collection';
 import type { BaseToken } from './base-token';
 import { tokensOf } from './key-store-loading';
 import type { HWModule } from './modules/hw-module';
-import { reopen } from './ops/login';
+import { hasLoginEnded, reopen } from './ops/login';
 import { hasSession, isWorking } from './replace-token';
 import { tokenHooks } from './token-hooks';
 import type { TokenManager } from './token-manager';
@@ -225,7 +225,8 @@ export async function checkLoginSessions(manager: TokenManager): Promise<CheckRe
     const loginSessionExpiration = Math.min(token.loginSessionExpiration, latest);
     token.loginSessionExpiration = loginSessionExpiration;
     const isNeeded = token.loginHolders > 0 || isWorking(token);
-    if (loginSessionExpiration === 0 || loginSessionExpiration >= now || isNeeded) continue;
+    if (loginSessionExpiration === 0 || isNeeded) continue;
+    if (loginSessionExpiration >= now && (isBusy(token.lib) || !hasLoginEnded(token))) continue;
     log.info(`checkLoginSessions():${token.id}:The session of ${UserType[loginUser]} has run out`);
     const { success } = await token.logout(loginUser);
     if (success && loginSessionValidity > 0) events.push({ tokenLabel: tokenInfo.label, event: 'update' });

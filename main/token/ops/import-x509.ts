@@ -1,6 +1,7 @@
 import { ObjectIdentifier } from 'asn1js';
 import { v4 as uuidv4 } from 'uuid';
-import { CKC, ObjectClass } from '../../../platform/cryptoki/constants';
+import { CKC, CKR, ObjectClass } from '../../../platform/cryptoki/constants';
+import { Pkcs11Error } from '../../../platform/cryptoki/error';
 import type { Session } from '../../../platform/cryptoki/session';
 import type { AttributeTemplate } from '../../../platform/cryptoki/template';
 import { Logger } from '../../core/logger';
@@ -145,6 +146,9 @@ function createCertificate(
   } catch (error) {
     log.error(`importX509Cert():Failed to import certificate:${Misc.getErrMsg(error)}`);
     // The card may have done the work all the same.
-    return session.find({ class: ObjectClass.CERTIFICATE, token: true, id, value }).length > 0;
+    if (session.find({ class: ObjectClass.CERTIFICATE, token: true, id, value }).length > 0) return true;
+    // The user can do something about it, and reads what.
+    if (error instanceof Pkcs11Error && error.code === CKR.USER_TYPE_INVALID) throw error;
+    return false;
   }
 }
