@@ -16,7 +16,7 @@ const CODE_TEXTS = [
   ['CKR_PIN_LOCKED', 'error.ckr.pin-locked'],
   // Whatever cut a reset off, the next one brings it to its end.
   ['CKR_USER_PIN_NOT_INITIALIZED', 'error.ckr.pin-missing'],
-  // So Yubico's library refuses whose PIN doesn't open the management key. Elsewhere it means other things with it.
+  // So Yubico's library says that the PIN doesn't open the management key. From other calls it means something else.
   ['CKR_USER_TYPE_INVALID raised by C_GenerateKeyPair', 'error.ckr.management-key-unprotected'],
   ['CKR_USER_TYPE_INVALID raised by C_CreateObject', 'error.ckr.management-key-unprotected'],
   ['CKR_USER_TYPE_INVALID raised by C_DestroyObject', 'error.ckr.management-key-unprotected'],

@@ -48,7 +48,13 @@ export class YubicosWays {
       close: () => device.close(),
       C_GetSlotList: (tokenPresent) => {
         const slots = device.C_GetSlotList(tokenPresent);
-        if (this.isReplugged && this.session) device.C_Logout(this.session);
+        if (this.isReplugged && this.session) {
+          try {
+            device.C_Logout(this.session);
+          } catch {
+            // Nobody was logged in.
+          }
+        }
         this.isReplugged = false;
         return slots;
       },
@@ -56,7 +62,8 @@ export class YubicosWays {
         const isFirst = device.C_GetTokenInfo(slot).sessionCount === 0;
         const session = device.C_OpenSession(slot, flags);
         this.session = session;
-        if (isFirst) this.shown = new Set(find(session).map((object) => placeOf(session, object)));
+        const present = this.isReplugged ? [] : find(session);
+        if (isFirst) this.shown = new Set(present.map((object) => placeOf(session, object)));
         return session;
       },
       C_FindObjects: (session, max) =>

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { EnrollStatus, KeyStoreIds, YubiKeySlot } from '../../../common/enums';
+import { EnrollStatus, KeyStoreIds, UserType, YubiKeySlot } from '../../../common/enums';
 import { createCryptoki } from '../../../companions/hvswkeystore';
 import { ObjectClass } from '../../../platform/cryptoki/constants';
 import type { Cryptoki } from '../../../platform/cryptoki/types';
@@ -113,8 +113,12 @@ describe('What the program does by itself', () => {
     expect([titlesFor(HARDWARE), readKeys()]).toEqual([['action.title.enroll-cert'], before]);
   });
 
-  it('leaves the key that another program makes while the device is in, and offers the enrollment', async () => {
+  it.each([
+    { name: 'is in', replug: () => {} },
+    { name: 'is in, and that is put back at once', replug: () => device.ways.replug() },
+  ])('leaves the key that another program makes while the device $name', async ({ replug }) => {
     await importOwn(await load(createCryptoki(device.library)));
+    replug();
     await withPolicy(HARDWARE, AUTOMATIC, checkEnrollments);
     expect(titlesFor(HARDWARE)).toEqual(['action.title.enroll-cert']);
     expect(await signOwn()).toBe('');
@@ -293,6 +297,21 @@ describe('The key that the user imports stays, with its certificate, while the p
       },
     },
     {
+      name: 'asks for the PIN, though it comes from another program',
+      begin: async () => {
+        const other = await load(createCryptoki(device.library));
+        await other.login(UserType.SO, DEFAULT_PIN);
+        const { loginPinPad } = tokenHooks.pinPad;
+        vi.spyOn(tokenHooks.pinPad, 'loginPinPad').mockImplementation(async (...request) => {
+          if (request[3] === yubiKey.id) {
+            importing ??= importOwn(other);
+            await importing;
+          }
+          return loginPinPad(...request);
+        });
+      },
+    },
+    {
       name: 'has its request refused',
       begin: importAfterKey,
       overrides: [{ method: 'POST', path: '/api/v1/cert/enrollment', status: 403 }],
@@ -301,7 +320,7 @@ describe('The key that the user imports stays, with its certificate, while the p
   ])('$name', async ({ begin, overrides = [] }) => {
     importing = undefined;
     await yubiKey.logout();
-    begin();
+    await begin();
     await withPolicy(HARDWARE, AUTOMATIC, async () => {
       world.overrides = overrides;
       await checkEnrollments();

@@ -39,11 +39,13 @@ export async function importCert(token: BaseToken, request: ImportRequest): Prom
   log.info(`importCert():${JSON.stringify({ format, importCA, extractable, options })}`);
 
   const { value, error } = await runLocked(token, 'importCert', async () => {
-    const session = openSession(token);
+    needSession(token);
     if (![...CERTIFICATE_FORMATS, ...KEY_FORMATS].includes(format)) {
       throw new Error(t('error.import-invalid-format-cert'));
     }
     await token.loginByPinPad('import');
+    // The login at a YubiKey opens another one.
+    const session = needSession(token);
     const file = await token.processCaAndEeCerts(format, datab64, passwd);
     if (!file.success) {
       throw new Error(`Import failed: Unable to process given ${format}, error=${file.error}`);
@@ -61,7 +63,7 @@ export async function importCert(token: BaseToken, request: ImportRequest): Prom
   return { success: !result.error, ...result };
 }
 
-function openSession({ crypto }: BaseToken): Session {
+function needSession({ crypto }: BaseToken): Session {
   try {
     if (crypto) return crypto.session;
   } catch (error) {
