@@ -1,4 +1,4 @@
-import { execFileSync, type spawn } from 'node:child_process';
+import { execFileSync, type SpawnOptions, type spawn } from 'node:child_process';
 import { EventEmitter } from 'node:events';
 import { existsSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
@@ -283,13 +283,15 @@ describe('on Windows', () => {
   /** A runner whose commands end when told, and that records what it was asked to start. */
   function recorder(endsByItself: boolean) {
     const started: string[] = [];
-    const runner = (file: string, args: string[]) => {
+    const hidden: (boolean | undefined)[] = [];
+    const runner = (file: string, args: string[], { windowsHide }: SpawnOptions) => {
       started.push([file, ...args].join(' '));
+      hidden.push(windowsHide);
       const child = Object.assign(new EventEmitter(), { pid: PID, exitCode: null });
       if (endsByItself) queueMicrotask(() => child.emit('close', 0, null));
       return child;
     };
-    return { started, shell: new ShellExec(runner as unknown as typeof spawn) };
+    return { started, hidden, shell: new ShellExec(runner as unknown as typeof spawn) };
   }
 
   it.each([
@@ -311,6 +313,13 @@ describe('on Windows', () => {
     const { started, shell } = recorder(true);
     expect(await run(shell)).toMatchObject({ success: true });
     expect(started).toEqual([line]);
+  });
+
+  it('hides the consoles of tools, and never the window in which the installer asks', async () => {
+    const { hidden, shell } = recorder(true);
+    for (const program of ['certutil', 'msiexec']) await shell.runCmd([program]);
+    await shell.runCmd('dir');
+    expect(hidden).toEqual([true, false, true]);
   });
 
   it('ends the whole process tree at a time-out', async () => {

@@ -132,7 +132,9 @@ export class ShellExec {
 
   private runProgram([program, ...own]: ProgramCommand, opt: RunOptions): Promise<CmdResponse> {
     const args = [...own, ...(opt.args ?? [])];
-    const launch = { settings: {}, shown: maskWords([program, ...args], opt).join(' ') };
+    // Started hidden, a program hides its first window too, and there the installer of Windows asks.
+    const settings = { windowsHide: program !== 'msiexec' };
+    const launch = { settings, shown: maskWords([program, ...args], opt).join(' ') };
     if (!opt.isCompanion) return this.run({ file: program, args, ...launch }, opt);
     const input = JSON.stringify(args);
     if (Misc.isWin()) return this.run({ file: program, args: ['--stdin'], input, ...launch }, opt);
