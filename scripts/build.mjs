@@ -1,6 +1,6 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { ensurePackages, root, run } from './setup.mjs';
+import { ensurePackages, root, run, windowsProgram } from './setup.mjs';
 
 /** `npm run build`: the main process, the bridge script, the windows and the companions. */
 ensurePackages();
@@ -36,10 +36,11 @@ if (process.platform === 'win32') {
   for (const name of ['hvswkeystore-util', 'hvtlsclient']) {
     run(`Building ${name}.exe`, [
       'scripts/windows-program.mjs',
-      join(folder, name),
       join(folder, `${name}.exe`),
+      join(folder, name),
     ]);
   }
+  run(`Building ${windowsProgram}`, ['scripts/windows-program.mjs', join(root, windowsProgram)]);
 }
 if (process.platform === 'linux') {
   // Linux stands in for macOS.

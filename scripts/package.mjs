@@ -2,12 +2,13 @@ import { cpSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } fr
 import { createRequire } from 'node:module';
 import { basename, join, relative, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { ensurePackages, giveUp, root, run } from './setup.mjs';
+import { ensurePackages, giveUp, root, run, windowsProgram } from './setup.mjs';
 
 /** `npm run package [FOLDER]`: the program as an installer puts it on a computer with this system, in `out/`. */
 
+const isWindows = process.platform === 'win32';
 /** Linux stands in for macOS. */
-const libraries = join(root, 'libs', process.platform === 'win32' ? `win-${process.arch}` : 'mac');
+const libraries = join(root, 'libs', isWindows ? `win-${process.arch}` : 'mac');
 
 /** Tells a running program that it is installed. */
 const MARK = 'packaged';
@@ -19,7 +20,8 @@ export function writePackage(folder) {
   rmSync(folder, { recursive: true, force: true });
   mkdirSync(folder, { recursive: true });
   writeFileSync(join(folder, MARK), '');
-  for (const name of ['package.json', 'LICENSE', 'assets', 'dist']) {
+  const program = isWindows ? [windowsProgram] : [];
+  for (const name of ['package.json', 'LICENSE', 'assets', 'dist', ...program]) {
     cpSync(join(root, name), join(folder, name), { recursive: true });
   }
   // The other components come from their makers. People are asked to install each one that is listed here.

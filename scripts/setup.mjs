@@ -7,6 +7,9 @@ import { fileURLToPath } from 'node:url';
 
 export const root = join(dirname(fileURLToPath(import.meta.url)), '..');
 
+/** On Windows the build makes it of Node.js, and it runs the main process. */
+export const windowsProgram = 'Halvern Keyward.exe';
+
 /** Ends the command with one plain line. */
 export function giveUp(message, code = 1) {
   console.error(message);

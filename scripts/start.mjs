@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process';
 import { constants } from 'node:os';
 import { delimiter, join } from 'node:path';
-import { ensurePackages, ensurePrograms, giveUp, root, run } from './setup.mjs';
+import { ensurePackages, ensurePrograms, giveUp, root, run, windowsProgram } from './setup.mjs';
 import { startWorld } from './world.mjs';
 
 /** `npm start`: sets the machine up, builds and starts the program as a development run. */
@@ -28,10 +28,15 @@ run('The build', ['scripts/build.mjs'], { env });
 
 // The program itself waits in the tray; whoever starts it to work on it wants to see its window.
 const args = process.argv.length > 2 ? process.argv.slice(2) : ['hvkeyward://dashboard'];
-const program = spawn(process.execPath, ['--enable-source-maps', 'dist/main/main.js', ...args], {
+const isWindows = process.platform === 'win32';
+const command = isWindows ? join(root, windowsProgram) : process.execPath;
+const program = spawn(command, ['--enable-source-maps', 'dist/main/main.js', ...args], {
   cwd: root,
-  stdio: 'inherit',
+  stdio: isWindows ? 'pipe' : 'inherit',
   env,
 });
+// A program without a console can't write to that of another one.
+program.stdout?.pipe(process.stdout);
+program.stderr?.pipe(process.stderr);
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => program.kill(signal));
 program.on('exit', (code, signal) => process.exit(code ?? 128 + constants.signals[signal]));

@@ -29,6 +29,7 @@ import type {
   Tray,
   WindowOptions,
 } from './types';
+import { hideTools } from './win32/hidden-tools';
 import { WindowsSurface } from './win32/surface';
 import { BrowserWindow, type WindowHost } from './window';
 
@@ -61,6 +62,7 @@ export class SystemDesktop extends Emitter<ApplicationEvents> implements Desktop
   constructor(private readonly options: DesktopOptions) {
     super();
     const { home, log, name } = options;
+    if (process.platform === 'win32') hideTools();
     this.lock = new InstanceLock(home, (handover) => this.onHandover(handover));
     this.browser = new Chromium({
       // Without the lock, the profile may be in use by the instance that holds it.

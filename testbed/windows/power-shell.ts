@@ -68,7 +68,7 @@ export class PowerShell {
 
   private tasks(program: number): Task[] {
     return [
-      { pid: program, program: 'node.exe', user: WINE_USER },
+      { pid: program, program: 'Halvern Keyward.exe', user: WINE_USER },
       { pid: OUTSIDE, program: 'chrome.exe', user: this.clientUser, title: 'A "page" of "his"' },
     ];
   }

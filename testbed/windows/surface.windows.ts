@@ -3,7 +3,7 @@ import { testSurface } from '../../platform/desktop/fixture/surface-contract';
 import type { Hand } from './hand';
 import { PowerShell } from './power-shell';
 import { RemoteSurface } from './remote-surface';
-import { LETS_OTHERS_TO_FRONT, type Run, TRACED, Windows } from './windows';
+import { LETS_OTHERS_TO_FRONT, type Run, Windows } from './windows';
 
 let program: Run;
 let hand: Hand;
@@ -12,7 +12,7 @@ testSurface(async (quit) => {
   const powerShell = new PowerShell();
   const windows = await Windows.start(powerShell.answer);
   const host = await windows.buildScript('surface-host');
-  program = windows.startScript([host, 'C:\\keyward\\dist\\win32\\thread.js'], TRACED);
+  program = windows.startScript([host, 'C:\\keyward\\dist\\win32\\thread.js']);
   ({ hand } = windows.standIns);
   return {
     surface: new RemoteSurface(await windows.standIns.surface, quit),
