@@ -7,6 +7,7 @@ import { useDesktop } from '../../../platform/desktop';
 import { RecordingDesktop } from '../../../platform/desktop/fixture/recording';
 import { keepProof } from '../../certops/operations/renewal-proofs';
 import type { Cached } from '../../core/cache';
+import { program } from '../../core/program';
 import { startTranslator } from '../../locales';
 import { Certificate } from '../../pki/certificate';
 import { connectCertificateRegistry } from '../../server/records/certificate-registry';
@@ -395,6 +396,14 @@ describe('A notification of the operating system', () => {
       false,
       false,
     ]);
+  });
+
+  it('stays away once the program ends, and the notice is there at the next start', async () => {
+    program.isEnding = true;
+    await store.notify(action({ id: 'late' }));
+    program.isEnding = false;
+    expect(desktop.notifications).toEqual([]);
+    expect(await ids()).toEqual(['late']);
   });
 
   it('sums up once what is unread', async () => {

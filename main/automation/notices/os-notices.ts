@@ -4,6 +4,7 @@ import type { DesktopNotification } from '../../../platform/desktop/types';
 import { toLogText } from '../../core/log-text';
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
+import { program } from '../../core/program';
 import type { StoredNotice } from './notice-cache';
 import { noticeSurface } from './notice-surface';
 import { toastXml } from './toast';
@@ -27,6 +28,8 @@ export class OsNotices {
 
   /** `notice` is translated. */
   show(notice: StoredNotice): void {
+    // A start goes on while the program ends, and nobody would close what comes then.
+    if (program.isEnding) return;
     const { id, title, message, silent, actionTitle } = notice;
     const notification = desktop().createNotification({
       title,
