@@ -11,7 +11,7 @@ import { describeProgram } from '../program';
 import { callFor } from './forwarding';
 import { call, isSuccess } from './http-call';
 import { createApiServer, goneSignal, REFUSAL, readBody } from './http-server';
-import { dispatcherPort, isWithheld, listen, listenAtTwin, lookAtPort } from './ports';
+import { dispatcherPort, isPortInUse, isWithheld, listen, listenAtTwin } from './ports';
 import { type OwnProgram, ProgramSearch } from './program-search';
 
 const log = Logger.getLogger('APIDispatcher');
@@ -50,14 +50,14 @@ export class APIDispatcher {
 
   /** Whether the program may start: nobody holds the shared port, or a dispatcher that works. */
   static async isOldAppRunning(host: string, port: number): Promise<Result> {
-    if ((await lookAtPort(host, port)) !== 'taken') return { success: true, error: '' };
+    if (!(await isPortInUse(host, port))) return { success: true, error: '' };
     try {
       const { status } = await call({ host, port, path: '/api/v1/ping' }, PING_TIMEOUT_MS);
       return isSuccess(status) ? { success: true, error: '' } : { success: false, error: 'invalid response' };
     } catch (error) {
       // It may have been nothing but another program's own look at the port.
-      const isTaken = (await lookAtPort(host, port)) === 'taken';
-      return !isTaken ? { success: true, error: '' } : { success: false, error: Misc.getErrMsg(error) };
+      const isFree = !(await isPortInUse(host, port));
+      return isFree ? { success: true, error: '' } : { success: false, error: Misc.getErrMsg(error) };
     }
   }
 

@@ -14,7 +14,7 @@ import { APIDispatcher } from './api-dispatcher';
 import { forwardingHeaders, isForwarded } from './forwarding';
 import { call } from './http-call';
 import { createApiServer, REFUSAL, readBody } from './http-server';
-import { LOCAL_PORTS, listen, listenAtTwin, lookAtPort } from './ports';
+import { isPortInUse, LOCAL_PORTS, listen, listenAtTwin } from './ports';
 import { type End, findCaller, findListeners, isOwnProgram, ownUser, type SocketOwner } from './socket-owner';
 import { createUserRoutes } from './user-routes';
 
@@ -68,7 +68,7 @@ export class APIService extends Service {
       log.warn(`canStart():${host}:${port} is used by another process`);
     }
     for (const port of LOCAL_PORTS) {
-      if ((await lookAtPort(host, port)) !== 'taken') return { success: true, error: '' };
+      if (!(await isPortInUse(host, port))) return { success: true, error: '' };
     }
     return { success: false, error: ALL_PORTS_IN_USE };
   }

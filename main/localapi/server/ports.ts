@@ -54,13 +54,13 @@ export async function listenAtTwin(server: HttpServer): Promise<Server> {
 export const isWithheld = (error: unknown) => (error as NodeJS.ErrnoException).code === 'EACCES';
 
 /** Tries to listen there. Whoever calls in that moment is turned away at once, or would wait for an answer. */
-export async function lookAtPort(host: string, port: number): Promise<'free' | 'taken' | 'withheld'> {
+export async function isPortInUse(host: string, port: number): Promise<boolean> {
   const probe = createServer((socket) => socket.destroy());
   try {
     await listen(probe, port, host);
   } catch (error) {
-    return isWithheld(error) ? 'withheld' : 'taken';
+    return !isWithheld(error);
   }
   await new Promise((resolve) => probe.close(resolve));
-  return 'free';
+  return false;
 }

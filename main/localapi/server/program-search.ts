@@ -5,7 +5,7 @@ import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
 import { callFor } from './forwarding';
 import { isSuccess } from './http-call';
-import { LOCAL_PORTS, lookAtPort } from './ports';
+import { isPortInUse, LOCAL_PORTS } from './ports';
 import { type End, findListeners, ownUser, type SocketOwner } from './socket-owner';
 
 const log = Logger.getLogger('APIDispatcher');
@@ -102,7 +102,7 @@ export class ProgramSearch {
   private async findBusyPorts(): Promise<number[]> {
     const busy: number[] = [];
     for (const port of LOCAL_PORTS) {
-      if ((await lookAtPort(this.host, port)) !== 'free') busy.push(port);
+      if (await isPortInUse(this.host, port)) busy.push(port);
     }
     return busy;
   }
