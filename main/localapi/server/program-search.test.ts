@@ -94,10 +94,12 @@ describe.runIf(process.platform === 'linux')('on a terminal server, the holder o
   it("leads others to their own programs, and asks as few as it can whether they are their users'", async () => {
     const asked: number[] = [];
     let userPort = LOCAL_PORTS[8];
+    let silentPort: number | undefined;
     const programs = LOCAL_PORTS.slice(5, 10).map((own) => {
       const program = createServer(({ url }, response) => {
         const isQuery = url!.startsWith('/api/v1/connection/');
         if (isQuery) asked.push(own);
+        if (own === silentPort) return;
         response.writeHead(isQuery && own !== userPort ? 404 : 200).end('{}');
       });
       return { program, own };
@@ -114,6 +116,14 @@ describe.runIf(process.platform === 'linux')('on a terminal server, the holder o
     expect([...asked, ...tools]).toEqual([]);
     expect(await call(caller, 'handshake')).toBe(200);
     expect(asked).toEqual([userPort]);
+
+    // His program moves, and somebody who never answers gets its port.
+    [silentPort, userPort] = [userPort, LOCAL_PORTS[6]];
+    const limits = vi.spyOn(AbortSignal, 'timeout');
+    limits.mockImplementation((ms) => (ms < 20_000 ? AbortSignal.abort() : new AbortController().signal));
+    expect(await call(caller, 'handshake')).toBe(200);
+    limits.mockRestore();
+    silentPort = undefined;
 
     // His program ends, and somebody else's gets its port.
     userPort = undefined;

@@ -12,6 +12,8 @@ const log = Logger.getLogger('APIDispatcher');
 
 /** More than the time limit of the commands that the answer takes. */
 const QUERY_TIMEOUT_MS = 125_000;
+/** The program may have moved, and whoever has its port now may never answer. */
+const LAST_PORT_TIMEOUT_MS = 10_000;
 
 /** The program of this process's own user. */
 export interface OwnProgram {
@@ -59,7 +61,7 @@ export class ProgramSearch {
     const ports = await this.findCandidates(caller);
     // Whoever is asked starts tools of the system. On a terminal server that would be twenty programs at once.
     const lastPort = ports.find((port) => port === this.lastPorts.get(caller?.pid ?? ''));
-    const last = lastPort && (await this.ask(req, lastPort));
+    const last = lastPort && (await this.ask(req, lastPort, LAST_PORT_TIMEOUT_MS));
     if (last) return last;
     const queries = ports.map(async (port) => {
       const program = await this.ask(req, port);
@@ -72,10 +74,14 @@ export class ProgramSearch {
   }
 
   /** Gives the program at this port if the caller is its user. */
-  private async ask(req: Request, port: number): Promise<OtherProgram | undefined> {
+  private async ask(
+    req: Request,
+    port: number,
+    timeoutMs = QUERY_TIMEOUT_MS,
+  ): Promise<OtherProgram | undefined> {
     try {
       const query = { host: this.host, port, path: `/api/v1/connection/${endOf(req).port}` };
-      const { status, body, line } = await callFor(req, query, QUERY_TIMEOUT_MS);
+      const { status, body, line } = await callFor(req, query, timeoutMs);
       if (!isSuccess(status)) return undefined;
       log.debug(`${port} serves ${isRecord(body) ? body.user : undefined}`);
       return { port, line };
