@@ -21,7 +21,9 @@ class Refusal extends Error {
 export async function launchctl([command, target, file]) {
   if (command === 'bootstrap' && target === DOMAIN) load(file);
   else if (command === 'kickstart' && target.startsWith(`${DOMAIN}/`)) start(target.slice(DOMAIN.length + 1));
+  else if (command === 'list' && target) describe(target);
   else if (command === 'bootout' && target === DOMAIN) await logOut();
+  else if (command === 'bootout' && target.startsWith(`${DOMAIN}/`)) forget(target.slice(DOMAIN.length + 1));
   else throw new Refusal('Unrecognized subcommand or target', 64);
 }
 
@@ -36,9 +38,28 @@ function load(file) {
   if (startsNow) start(label);
 }
 
-function start(label) {
+function find(label) {
   const service = readSession().services[label];
   if (!service) throw new Refusal(`Could not find service "${label}" in domain for user gui`, 113);
+  return service;
+}
+
+function describe(label) {
+  const service = find(label);
+  const processId = isRunning(service) ? `\t"PID" = ${service.processId};\n` : '';
+  console.log(`{\n\t"Label" = "${label}";\n${processId}};`);
+}
+
+function forget(label) {
+  const service = find(label);
+  if (isRunning(service)) process.kill(service.processId);
+  changeSession(({ services }) => {
+    delete services[label];
+  });
+}
+
+function start(label) {
+  const service = find(label);
   if (isRunning(service)) return;
   const { ProgramArguments: command, EnvironmentVariables: variables } = parsePropertyList(
     service.definition,

@@ -14,6 +14,7 @@ import { startMacScreen } from '../../../testbed/mac-screen';
 import { type MacSession, startMacSession } from '../../../testbed/mac-session';
 import { run as runNow } from '../run';
 import { SystemEntries, type SystemEntriesOptions } from '../system-entries';
+import { startLoginItem } from './login-item';
 
 /** A small program gets addresses and files from a stand-in for macOS, through the application that its tools make. */
 
@@ -97,6 +98,22 @@ it('does without a signature where macOS can’t sign', async () => {
   expect(log.warn).toHaveBeenCalledWith(expect.stringContaining('No tools'));
   await session.open('hvkeyward:1');
   expect(heard()).toEqual(['a $b|hvkeyward:1']);
+});
+
+it('starts as its login item says now, not as at the last login, and ends nothing that runs', async () => {
+  const change = (name: string) => {
+    const command = ['/bin/sh', '-c', `echo ${name} >> '${told}'; exec sleep 1000`];
+    return new SystemEntries({ name: 'Test Program', command, system: 'darwin', log }).openAtLogin();
+  };
+  onTestFinished(() => session.stop());
+  for (const name of ['earlier', 'later']) {
+    await change(name);
+    await startLoginItem('test-program');
+    await vi.waitFor(() => expect(heard().at(-1)).toBe(name));
+    await change('another');
+    expect(await runNow('launchctl', ['list', 'test-program'])).toContain('"PID"');
+    await session.stop();
+  }
 });
 
 it('takes away what earlier versions have left, and nothing of others', async () => {

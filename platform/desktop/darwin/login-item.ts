@@ -1,6 +1,6 @@
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { run } from '../run';
+import { type Run, run } from '../run';
 import { escapeXml } from '../xml';
 
 /** What macOS starts at login. It knows it by a label. */
@@ -27,13 +27,21 @@ export function describeLoginItem(
 `;
 }
 
+const domain = () => `gui/${process.getuid?.()}`;
+
 /** Has macOS start it as at login: it belongs to nobody then. One that runs already is left alone. */
 export async function startLoginItem(label: string): Promise<void> {
-  const domain = `gui/${process.getuid?.()}`;
   try {
-    await run('launchctl', ['kickstart', `${domain}/${label}`]);
+    await run('launchctl', ['kickstart', `${domain()}/${label}`]);
   } catch {
     // Before the first login macOS doesn't know it yet.
-    await run('launchctl', ['bootstrap', domain, loginItemFile(label)]);
+    await run('launchctl', ['bootstrap', domain(), loginItemFile(label)]);
   }
+}
+
+/** Has macOS read its file anew before the next start: until the next login it would start the item as it was. */
+export async function forgetLoginItem(label: string, run: Run): Promise<void> {
+  const item = await run('launchctl', ['list', label]).catch(() => undefined);
+  // What runs would end. It can be this process, or another one of the user's with a home of its own.
+  if (item && !item.includes('"PID"')) await run('launchctl', ['bootout', `${domain()}/${label}`]);
 }
