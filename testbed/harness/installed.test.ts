@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { type MacScreen, startMacScreen } from '../mac-screen';
+import { type MacSession, startMacSession } from '../mac-session';
 import { type Newcomer, setUpKeyStore, signFile, signIn, welcomeNewcomer } from './newcomer';
 import { installBrowser, type RunningProgram, watchProgram } from './running-program';
 import { until } from './until';
@@ -19,36 +20,36 @@ const folder = join(homedir(), 'Halvern Keyward');
 const stamp = join(homedir(), 'stamp');
 
 let screen: MacScreen;
+let session: MacSession;
 let program: RunningProgram;
 let newcomer: Newcomer;
 
 /** A process of the program, with nothing of a developer's terminal but what web developers set for all that they start. */
-function run(...args: string[]) {
-  const { HOME, DISPLAY, TMPDIR, HVTLSCLIENT_PORT, NODE_EXTRA_CA_CERTS } = process.env;
+function run() {
+  const { HOME, DISPLAY, TMPDIR, HVTLSCLIENT_PORT, NODE_EXTRA_CA_CERTS, NODE_OPTIONS } = process.env;
   const tools = [join(homedir(), 'programs'), join(root, 'testbed/mac-tools')];
-  return spawn(process.execPath, [join(folder, 'dist/main/main.js'), ...args], {
+  return spawn(process.execPath, [join(folder, 'dist/main/main.js')], {
     cwd: '/',
     stdio: ['ignore', 'pipe', 'pipe'],
     env: {
-      ...{ HOME, DISPLAY, TMPDIR, HVTLSCLIENT_PORT, NODE_EXTRA_CA_CERTS },
+      ...{ HOME, DISPLAY, TMPDIR, HVTLSCLIENT_PORT, NODE_EXTRA_CA_CERTS, NODE_OPTIONS },
       PATH: [...tools, '/usr/bin:/bin:/usr/sbin:/sbin'].join(':'),
       NODE_ENV: 'development',
-      NODE_OPTIONS: `--import=${pathToFileURL(join(folder, 'pose-as-mac.mjs'))}`,
     },
   });
 }
 
-/** As the system does with addresses that belong to the program. */
-const handOver = (address: string) => void run('--address', address);
-
 async function startAtLogin(address: string): Promise<RunningProgram> {
-  screen = await startMacScreen(join(homedir(), 'programs'));
+  const programs = join(homedir(), 'programs');
+  screen = await startMacScreen(programs);
+  session = startMacSession(programs);
+  process.env.NODE_OPTIONS = `--import=${pathToFileURL(join(folder, 'pose-as-mac.mjs'))}`;
   // No Mac has a Node.js there.
-  writeFileSync(join(homedir(), 'programs/node'), '#!/bin/sh\nexit 127\n', { mode: 0o755 });
+  writeFileSync(join(programs, 'node'), '#!/bin/sh\nexit 127\n', { mode: 0o755 });
   installBrowser('Chromium');
   program = watchProgram(run());
   await until(() => expect(program.output()).toContain('Now Application is ready'));
-  handOver(address);
+  await session.open(address);
   return program;
 }
 
@@ -76,7 +77,7 @@ it('signs somebody in, brings his certificate and signs, and leaves its own fold
 }) => {
   onTestFailed(() => console.log(program.output().slice(-10_000)));
   await setUpKeyStore(newcomer);
-  await signIn(newcomer, 'mara', handOver);
+  await signIn(newcomer, 'mara', session.open);
   await newcomer.user.openKeyStore();
   await newcomer.user.sees('Mara Lindqvist');
   await signFile(newcomer, 'Mara Lindqvist');

@@ -124,7 +124,7 @@ const handToSystem = (address: string) => void execFileSync('gio', ['open', addr
 export async function signIn(
   { user, world, machine }: Newcomer,
   userName: string,
-  handOver = handToSystem,
+  handOver: (address: string) => unknown = handToSystem,
 ): Promise<void> {
   await user.openMenu('Menu', 'Sign in');
   await user.type({ 'Sign in host URL *': world.address, 'Account ID *': 'example' });
@@ -136,6 +136,6 @@ export async function signIn(
     return link;
   });
   const answer = await signInThroughBrowser(address.replace(world.address, world.localAddress), userName);
-  handOver(answer);
+  await handOver(answer);
   await user.readMessage('Sign in success');
 }
