@@ -144,10 +144,11 @@ export class Chromium {
         const starting = this.start(program, isPatient ? LONG_OPEN_TIMEOUT_MS : OPEN_TIMEOUT_MS);
         const page = await starting.catch((error) => {
           if (error instanceof Refusal || program !== programs[0]) throw error;
-          // At its first start after an update a browser ends, and begins anew without its pipe.
+          // At its first start after an update a browser ends, and begins anew without its pipe. The new one holds the
+          // profile, for a moment at least.
           this.options.log.debug(`${program} has ended, and gets another try: ${error.message}`);
           this.giveUp();
-          return this.start(program, OPEN_TIMEOUT_MS);
+          return this.start(program, OPEN_TIMEOUT_MS, () => this.createTemporaryProfile());
         });
         if (program !== latest) this.remember(program);
         return page;
@@ -187,7 +188,11 @@ export class Chromium {
     this.ending = this.end(browser);
   }
 
-  private async start(program: string, timeout: number): Promise<Page> {
+  private async start(
+    program: string,
+    timeout: number,
+    findProfile = () => this.options.profile() ?? this.createTemporaryProfile(),
+  ): Promise<Page> {
     await this.ending;
     const patience = new AbortController();
     const { signal } = patience;
@@ -197,7 +202,7 @@ export class Chromium {
       signal.addEventListener('abort', () => reject(signal.reason)),
     );
     try {
-      return await Promise.race([this.openFirstPage(program, signal), givenUp]);
+      return await Promise.race([this.openFirstPage(program, findProfile(), signal), givenUp]);
     } finally {
       clearTimeout(timer);
       stopListening();
@@ -205,10 +210,9 @@ export class Chromium {
   }
 
   /** The signal ends the browser. */
-  private async openFirstPage(executablePath: string, signal: AbortSignal): Promise<Page> {
+  private async openFirstPage(executablePath: string, profile: string, signal: AbortSignal): Promise<Page> {
     // It takes as long to load as all the rest, and a start that only hands over an address needs no window.
     const { launch } = await import('puppeteer-core');
-    const profile = this.options.profile() ?? this.createTemporaryProfile();
     prepareProfile(profile);
     const untouched = stateOf(profile);
     const args = [...ARGUMENTS, `--user-data-dir=${profile}`, `--app=${BLANK_PAGE}`, ...rootArguments()];
@@ -336,6 +340,8 @@ export class Chromium {
   }
 
   private createTemporaryProfile(): string {
+    // That of a browser that did not start.
+    this.removeTemporaryProfile();
     this.temporaryProfile = mkdtempSync(join(tmpdir(), 'keyward-'));
     return this.temporaryProfile;
   }

@@ -155,10 +155,15 @@ describe('a window', () => {
       await earlierBrowserEnds();
       log.warn.mockClear();
       const edge = installEdge(machine.home, { isUpdated });
+      onTestFinished(() => {
+        if (!isUpdated) return;
+        const lock = readlinkSync(join(machine.home, 'application/browser/SingletonLock'));
+        process.kill(Number(lock.split('-').at(-1)));
+      });
       vi.stubEnv('HKW_BROWSER', edge);
-      const page = await pageOf(await open());
+      const window = await open();
       vi.unstubAllEnvs();
-      expect(await page.title()).toBe('Test window');
+      expect(window.isDestroyed).toBe(false);
       expect(readFileSync(latestBrowser(), 'utf8')).toBe(edge);
       expect(log.warn).not.toHaveBeenCalled();
     },
