@@ -19,6 +19,11 @@ export function mayOpenWindow({ origin }: Caller): boolean {
   return true;
 }
 
+/** The page has had another window lately, and the user didn't log in for it. */
+export function asksAgain({ origin }: Caller): boolean {
+  return origin !== undefined && windows.filter(({ domain }) => domain === domainOf(origin)).length > 1;
+}
+
 /** The user has logged in for this page: he wants its windows. */
 export function forgetWindows({ origin }: Caller): void {
   if (origin !== undefined) windows = windows.filter(({ domain }) => domain !== domainOf(origin));

@@ -115,6 +115,22 @@ it.each([
   expect(await login).toEqual({ success: true, error: '' });
 });
 
+it('The PIN window comes up once only for a page that asks again after a refusal', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const page: Caller = { kind: 'client', origin: 'https://again.example' };
+  const refused = ask(page);
+  (await nextWindow()).close();
+  expect(await refused).toEqual(CANCELED);
+  const login = ask(page);
+  const window = await nextWindow();
+  await vi.waitFor(() => expect(window.isFocused).toBe(true));
+  window.isFocused = false;
+  vi.advanceTimersByTime(700);
+  expect(window.isFocused).toBe(false);
+  type(window, PIN);
+  expect(await login).toEqual({ success: true, error: '' });
+});
+
 describe('The PIN window of a page that has gone', () => {
   const GONE = expect.stringMatching(/no longer waits/);
   const leave = async () => {

@@ -13,7 +13,7 @@ import { ConfigManager } from '../core/config/config-manager';
 import { toLogText } from '../core/log-text';
 import { Logger } from '../core/logger';
 import { Misc } from '../core/misc';
-import { forgetWindows, mayOpenWindow } from '../core/page-rests';
+import { asksAgain, forgetWindows, mayOpenWindow } from '../core/page-rests';
 import { waitForEnd } from '../core/program';
 import { onLanguageChange, t } from '../locales';
 import type { Slot } from '../pkcs11/slot';
@@ -174,7 +174,8 @@ export class PINDialog {
       if (window.isDestroyed) return;
       isShown = true;
       window.focus();
-      // Once only: a page must not take the keyboard from everything else by asking again and again.
+      // Once only, and not for a page that asks again: it must not keep the keyboard from everything else.
+      if (asksAgain(caller)) return;
       secondLook = setTimeout(() => {
         if (!desktop().isDialogFocused) window.focus();
       }, SECOND_CLICK_MS);
