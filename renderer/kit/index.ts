@@ -1,5 +1,6 @@
 /** The component kit. Loading it sets up its texts, its look and its date formats. */
 import './styles/base.css';
+import './styles/forced-colors.css';
 import { applyCssVariables } from './theme';
 
 applyCssVariables(document.documentElement);
