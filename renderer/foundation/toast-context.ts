@@ -13,7 +13,12 @@ export interface Toast {
   delay?: number;
   /** Says what has begun or must be mended first, and gives way as soon as there is more to say. */
   isPassing?: boolean;
+  /** For people who listen alone: the others see what has happened. */
+  isUnseen?: boolean;
 }
+
+/** The toast in sight. */
+export const ShownToastContext = createContext<Toast | undefined>(undefined);
 
 export interface ToastContextValue {
   /** Shows the toast once those before it have gone. */

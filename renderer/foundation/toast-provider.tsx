@@ -1,7 +1,9 @@
 import { type ReactNode, useCallback, useEffect, useMemo, useState } from 'react';
 import { PageLevelBanner } from '../kit';
+import { untilDialogsClose } from './history';
 import { Misc } from './misc';
-import { type Toast, ToastContext, type ToastType } from './toast-context';
+import { ShownToastContext, type Toast, ToastContext, type ToastType } from './toast-context';
+import { ToastText } from './toast-text';
 import './window.css';
 
 const DEFAULT_DELAY_MS = 10_000;
@@ -26,10 +28,24 @@ export function ToastProvider({ children }: { children: ReactNode }) {
   const value = useMemo(() => ({ pushToast }), [pushToast]);
   return (
     <ToastContext value={value}>
-      {children}
-      {toast && <ToastView {...toast} onClose={close} />}
+      <PageToastText toast={toast} />
+      <ShownToastContext value={toast}>{children}</ShownToastContext>
+      {toast && !toast.isUnseen && <ToastView {...toast} onClose={close} />}
     </ToastContext>
   );
+}
+
+/** An open dialog tells of the toast itself: on a Mac nobody hears what lies outside of it. */
+function PageToastText({ toast }: { toast?: Toast }) {
+  const [heard, setHeard] = useState<Toast>();
+  useEffect(() => {
+    let isShown = true;
+    void untilDialogsClose().then(() => isShown && setHeard(toast));
+    return () => {
+      isShown = false;
+    };
+  }, [toast]);
+  return <ToastText toast={heard === toast ? toast : undefined} />;
 }
 
 function ToastView({ type = 'Info', title, message, onClose }: Toast & { onClose(): void }) {
@@ -40,6 +56,7 @@ function ToastView({ type = 'Info', title, message, onClose }: Toast & { onClose
         bannerType={type.toLowerCase() as Lowercase<ToastType>}
         title={title || text}
         description={title && text}
+        isSilent
         showDismissIcon
         onDismiss={onClose}
       />

@@ -8,16 +8,15 @@ export interface InputStatusProps {
   message?: string;
 }
 
-/** The line under a field. */
+/** The line under a field. Its place is always there: screen readers speak only of what changes in one that they know. */
 export function InputStatus({ id, status, message }: InputStatusProps) {
-  if (!message) return null;
   return (
-    <div
-      id={id}
-      className={`input-status input-status-${status}`}
-      role={status === 'error' ? 'alert' : 'status'}
-    >
-      <Icon icon={status === 'error' ? faCircleExclamation : faCircleCheck} /> {message}
+    <div className="input-status-place" role={status === 'error' ? 'alert' : 'status'}>
+      {message && (
+        <div id={id} className={`input-status input-status-${status}`}>
+          <Icon icon={status === 'error' ? faCircleExclamation : faCircleCheck} /> {message}
+        </div>
+      )}
     </div>
   );
 }

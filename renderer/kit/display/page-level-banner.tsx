@@ -16,6 +16,8 @@ export interface PageLevelBannerProps {
   bannerType: PageLevelBannerType | `${PageLevelBannerType}`;
   title?: ReactNode;
   description?: ReactNode;
+  /** For an owner who tells screen readers of it himself. */
+  isSilent?: boolean;
   showDismissIcon?: boolean;
   /** When given, the owner decides whether the banner goes. */
   onDismiss?(event: MouseEvent<HTMLButtonElement>): void;
@@ -32,17 +34,16 @@ export function PageLevelBanner({
   bannerType,
   title,
   description,
+  isSilent,
   showDismissIcon,
   onDismiss,
 }: PageLevelBannerProps) {
   const [isDismissed, setDismissed] = useState(false);
   if (!Object.hasOwn(icons, bannerType)) throw new Error('Unknown bannerType');
   if (isDismissed) return null;
+  const role = bannerType === PageLevelBannerType.ERROR ? 'alert' : 'status';
   return (
-    <div
-      className={`kit-banner kit-banner-${bannerType}`}
-      role={bannerType === PageLevelBannerType.ERROR ? 'alert' : 'status'}
-    >
+    <div className={`kit-banner kit-banner-${bannerType}`} role={isSilent ? undefined : role}>
       <Icon icon={icons[bannerType]} size="lg" className="kit-banner-icon" />
       <div className="kit-banner-text">
         {title && (

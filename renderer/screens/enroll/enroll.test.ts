@@ -71,7 +71,7 @@ it('asks for what only the user knows, says what is wrong, and sends what he typ
   await fill('subjDn-input-email-address', 'nobody');
   await waitUntilReady(true);
   await page.click(SUBMIT);
-  await window.expectTexts('[role=alert].input-status', 'Invalid email address');
+  await window.expectTexts('[role=alert] .input-status', 'Invalid email address');
   expect(window.asked('enroll')).toEqual([]);
 
   await fill('subjDn-input-email-address', ' mara@example.com ');

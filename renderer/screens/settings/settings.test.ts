@@ -73,15 +73,15 @@ it('says what is wrong with an address, and keeps it while another kind is shown
   await open({ type: 'custom' });
   await type('server', '999.1.1.1');
   await type('port', '65536');
-  await window.expectTexts('[role=alert]', 'Invalid server', 'Invalid server port');
+  await window.expectTexts('main [role=alert]', 'Invalid server', 'Invalid server port');
   await choose('PAC');
   await type('pacFileURL', 'proxy.pac');
-  await window.expectTexts('[role=alert]', 'Invalid PAC file URL');
+  await window.expectTexts('main [role=alert]', 'Invalid PAC file URL');
   await canSave(false);
   await type('pacFileURL', 'http://a.example/proxy.pac');
   await canSave(true);
   await choose('HTTPS');
-  await window.expectTexts('[role=alert]', 'Invalid server', 'Invalid server port');
+  await window.expectTexts('main [role=alert]', 'Invalid server', 'Invalid server port');
   await canSave(false);
 });
 
@@ -94,7 +94,7 @@ it('takes a login for the kind of proxy alone that it was made for', async () =>
   // Blanks look like a password until it is saved.
   await typePassword('  ');
   await press('Save');
-  await window.expectTexts('[role=alert]', 'This field is required');
+  await window.expectTexts('main [role=alert]', 'This field is required');
   expect(window.asked('Config Update')).toEqual([]);
   await choose('Custom');
   await window.expectTexts('main h2', 'Custom proxy');

@@ -26,7 +26,7 @@ it('sends nothing before host and account are complete, and says what is missing
   ] as const) {
     await type('host', host);
     await page.$eval('input[name=host]', (field) => (field as HTMLInputElement).blur());
-    await window.expectTexts('[role=alert]', error);
+    await window.expectTexts('main [role=alert]', error);
     expect(await isEnabled()).toBe(false);
   }
   await type('host', 'https://keyward.example');

@@ -100,6 +100,7 @@ export function ExportModal({ token, cert, certs, onClose }: ExportModalProps) {
   const clickExport = traced('ExportModal.clickExport', async () => {
     const message = await offerFile();
     if (message) pushToast({ type: 'Error', title: t('export-cert.title'), message });
+    else pushToast({ message: t('configsettings.proxy.success.export'), isUnseen: true, isPassing: true });
     return !message;
   });
 

@@ -55,7 +55,7 @@ const errors = () =>
   page.$$eval('.hkw-modal .input-status-error', (lines) =>
     Object.fromEntries(
       lines.map((line) => [
-        line.parentElement!.querySelector('label')!.textContent,
+        line.closest('.kit-field')!.querySelector('label')!.textContent,
         line.textContent!.trim(),
       ]),
     ),
