@@ -9,6 +9,10 @@ const theme = { ...antdTheme, token: { ...antdTheme.token, motion } };
 
 const renderEmpty = () => <div className="kit-empty">{t('common.noData', 'No Data')}</div>;
 
+/** What hangs at a control of a dialog is part of the dialog: on a Mac nobody hears what lies outside of an open one. */
+const findPopupContainer = (control?: HTMLElement) =>
+  control?.closest<HTMLElement>('.ant-modal-container') ?? document.body;
+
 const IsThemed = createContext(false);
 
 /** Gives the kit's look to controls of the control kit. */
@@ -17,7 +21,12 @@ export function ThemeProvider({ children }: { children?: ReactNode }) {
   if (useContext(IsThemed)) return children;
   return (
     <IsThemed value>
-      <ConfigProvider theme={theme} locale={controlLocale} renderEmpty={renderEmpty}>
+      <ConfigProvider
+        theme={theme}
+        locale={controlLocale}
+        renderEmpty={renderEmpty}
+        getPopupContainer={findPopupContainer}
+      >
         {children}
       </ConfigProvider>
     </IsThemed>

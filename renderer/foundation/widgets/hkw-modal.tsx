@@ -7,6 +7,7 @@ import {
   useContext,
   useEffect,
   useEffectEvent,
+  useId,
   useRef,
   useState,
 } from 'react';
@@ -14,7 +15,8 @@ import { useTranslation } from 'react-i18next';
 import { Button } from '../../kit';
 import { tokens } from '../../kit/theme';
 import { themed } from '../../kit/theme-provider';
-import { ToastContext } from '../toast-context';
+import { ShownToastContext, ToastContext } from '../toast-context';
+import { ToastText } from '../toast-text';
 import { useSingleRun } from '../use-single-run';
 import { HKWSpinner } from './hkw-spinner';
 import { MapData } from './map-data';
@@ -53,6 +55,7 @@ export interface HKWModalProps {
 const widths = { sm: 400, md: 540, lg: 800, xl: 1140 };
 const CLOSE_MS = 500;
 const FIELDS = ':is(input, select, textarea, button):enabled';
+const LISTS = '.ant-dropdown, .ant-select-dropdown, .ant-picker-dropdown';
 /** These have a use of their own for the Enter key. */
 const PRESSED_BY_ENTER = 'button, [role=button], a[href], textarea';
 
@@ -60,6 +63,8 @@ const PRESSED_BY_ENTER = 'button, [role=button], a[href], textarea';
 export function HKWModal({ show = true, crunch, size = 'md', onClose, ...props }: HKWModalProps) {
   const { t } = useTranslation();
   const { pushToast } = useContext(ToastContext);
+  const toast = useContext(ShownToastContext);
+  const bodyId = useId();
   const [isOpen, setOpen] = useState(show);
   const [isBusy, setBusy] = useState(false);
   const isHeld = isBusy || props.disableButtons === true;
@@ -92,9 +97,9 @@ export function HKWModal({ show = true, crunch, size = 'md', onClose, ...props }
     }
   });
 
-  // Events of a dialog or list that was opened from this one arrive here too, though they lie elsewhere.
+  // Events of a dialog or list that was opened from this one arrive here too.
   const isOwn = ({ currentTarget, target }: FormEvent | KeyboardEvent) =>
-    currentTarget.contains(target as Element);
+    currentTarget.contains(target as Element) && !(target as Element).closest(LISTS);
 
   const onKeyDown = (event: KeyboardEvent) => {
     const target = event.target as Element;
@@ -133,9 +138,11 @@ export function HKWModal({ show = true, crunch, size = 'md', onClose, ...props }
           void submit();
         }}
       >
-        <FocusKeeper isBusy={isBusy} />
+        <FocusKeeper isBusy={isBusy} isQuestion={Boolean(props.onSubmit)} />
+        {/* What comes while the dialog closes, the page tells. */}
+        <ToastText toast={isOpen ? toast : undefined} />
         <div className="hkw-modal-content" inert={isBusy}>
-          <div className="hkw-modal-body">
+          <div className="hkw-modal-body" id={bodyId}>
             {props.body}
             {props.mapData && <MapData data={props.mapData} />}
           </div>
@@ -174,7 +181,7 @@ function ignoreDoubleClick(event: MouseEvent): void {
 }
 
 /** Puts the keyboard into the first field, and back to where it was after the dialog was busy. */
-function FocusKeeper({ isBusy }: { isBusy: boolean }) {
+function FocusKeeper({ isBusy, isQuestion }: { isBusy: boolean; isQuestion: boolean }) {
   const markRef = useRef<HTMLSpanElement>(null);
   const lastFocus = useRef<Element>(null);
 
@@ -185,6 +192,11 @@ function FocusKeeper({ isBusy }: { isBusy: boolean }) {
     const timer = setTimeout(() => {
       const body = [...form.querySelectorAll<HTMLElement>(`.hkw-modal-body ${FIELDS}`)];
       const footer = [...form.querySelectorAll<HTMLElement>(`.hkw-modal-footer ${FIELDS}`)];
+      // Without a field the keyboard lands on a button, and "Delete" alone doesn't say what.
+      if (isQuestion && body.length === 0) {
+        const { id } = form.querySelector('.hkw-modal-body')!;
+        for (const button of footer) button.setAttribute('aria-describedby', id);
+      }
       const last = lastFocus.current;
       const isUsable = last instanceof HTMLElement && last.isConnected && last.matches(FIELDS);
       (isUsable ? last : [...body, ...footer].find((field) => field.checkVisibility()))?.focus();
@@ -197,6 +209,6 @@ function FocusKeeper({ isBusy }: { isBusy: boolean }) {
       clearTimeout(timer);
       form.removeEventListener('focusin', remember);
     };
-  }, [isBusy]);
+  }, [isBusy, isQuestion]);
   return <span ref={markRef} hidden />;
 }
