@@ -161,6 +161,18 @@ describe('a message box', () => {
     expect(await closed).toBe(1);
   });
 
+  it('says what is asked to people who listen, with the button that has the keyboard', async () => {
+    const answer = seen.desktop.showMessageBox({ ...question, detail: 'It takes a minute.' });
+    const page = await seen.pageTitled('Updates');
+    await eventually(async () =>
+      expect((await page.accessibility.snapshot())?.children).toContainEqual(
+        expect.objectContaining({ name: 'Yes', focused: true, description: 'Look now? It takes a minute.' }),
+      ),
+    );
+    await press('Updates', 'Yes');
+    await answer;
+  });
+
   it('gives its answer although the browser never says that the window has closed, and asks anew meanwhile', async () => {
     const pressed = seen.desktop.showMessageBox(question);
     const prototype: Page = Object.getPrototypeOf(await seen.pageTitled('Updates'));

@@ -139,6 +139,7 @@ function draw(box: Box, width: number, focusFunction: string): number {
     ? Object.assign(element('img', 'flex:none;width:40px;height:40px'), { src: box.icon })
     : element('div', `${round};background:${mark[1]}`, mark[0]);
   const texts = element('div', 'min-width:0;overflow-wrap:anywhere;white-space:pre-wrap');
+  texts.id = 'texts';
   texts.append(element('div', 'font-weight:600', box.message));
   if (box.detail) texts.append(element('div', 'margin-top:8px;max-height:300px;overflow:auto', box.detail));
   const row = element('div', 'display:flex;gap:16px');
@@ -148,6 +149,8 @@ function draw(box: Box, width: number, focusFunction: string): number {
     box.buttons.forEach((text, index) => {
       const button = element('button', 'min-width:80px;padding:6px 12px;font:inherit', text);
       button.addEventListener('click', () => resolve(index));
+      // Screen readers read the button that has the focus, and what describes it.
+      button.setAttribute('aria-describedby', texts.id);
       buttons.append(button);
     });
     addEventListener('keydown', ({ key }) => {

@@ -25,6 +25,7 @@ export async function openBrowserPage(
   path = '/',
   /** Gets the page before anything is loaded. */
   prepare?: (page: Page) => Promise<void>,
+  browserArguments: string[] = [],
 ): Promise<BrowserPage> {
   const scratch = mkdtempSync(join(tmpdir(), 'keyward-browser-'));
   const endings = [async () => rmSync(scratch, { recursive: true, force: true })];
@@ -37,7 +38,7 @@ export async function openBrowserPage(
       executablePath: findBrowser(),
       pipe: true,
       userDataDir: join(scratch, 'profile'),
-      args: process.getuid?.() === 0 ? ['--no-sandbox'] : [],
+      args: [...(process.getuid?.() === 0 ? ['--no-sandbox'] : []), ...browserArguments],
       defaultViewport: { width: 1100, height: 800 },
     });
     endings.push(() => browser.close());

@@ -20,13 +20,16 @@ export interface RunningProgram {
   page(target?: string): Promise<Page>;
 }
 
-/** Puts a browser where a Mac has them. Its windows also answer an ordinary debugging client. */
+/**
+ * Puts a browser where a Mac has them. Its windows also answer an ordinary debugging client. BROWSER_ARGUMENTS in the
+ * environment are for it too.
+ */
 export function installBrowser(name: string): string {
   const program = join(homedir(), `Applications/${name}.app/Contents/MacOS/${name}`);
   mkdirSync(dirname(program), { recursive: true });
   writeFileSync(
     program,
-    `#!/bin/sh\nexec '${findBrowser()}' --remote-debugging-port=0 --force-prefers-reduced-motion "$@"\n`,
+    `#!/bin/sh\nexec '${findBrowser()}' --remote-debugging-port=0 --force-prefers-reduced-motion $BROWSER_ARGUMENTS "$@"\n`,
   );
   chmodSync(program, 0o755);
   return program;

@@ -51,6 +51,7 @@ export interface ScriptedWindowOptions {
   platform?: string;
   /** Folder of `renderer/` whose `main.tsx` the window shows; the program's own unless said otherwise. */
   folder?: string;
+  browserArguments?: string[];
 }
 
 const exampleAnswers: Answers = {
@@ -79,6 +80,7 @@ export async function openScriptedWindow({
   answers: ownAnswers = {},
   platform = 'MacIntel',
   folder,
+  browserArguments,
 }: ScriptedWindowOptions = {}): Promise<ScriptedWindow> {
   const requests: ScriptedRequest[] = [];
   const answers: Answers = { ...exampleAnswers, ...ownAnswers };
@@ -125,7 +127,7 @@ export async function openScriptedWindow({
     });
     await page.evaluateOnNewDocument(installBridge, platform);
   };
-  const browser = await openBrowserPage(folder, path, prepare);
+  const browser = await openBrowserPage(folder, path, prepare, browserArguments);
 
   const push = async (...message: unknown[]) => {
     await browser.page.evaluate((text) => window.pushToWindow(text), JSON.stringify([message]));

@@ -12,5 +12,10 @@ export function Breadcrumbs() {
       const key = NAVI_I18N_MAP[`/${segment}`];
       return key ? t(key) : (segment[0]!.toUpperCase() + segment.slice(1)).replaceAll('-', ' ');
     });
-  return <div className="breadcrumbs">{titles.join(' / ')}</div>;
+  // Screen readers tell of a new page then.
+  return (
+    <div className="breadcrumbs" role="status">
+      {titles.join(' / ')}
+    </div>
+  );
 }

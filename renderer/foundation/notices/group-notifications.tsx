@@ -29,6 +29,7 @@ export function GroupNotifications({ title, notices, onReadAll, onToggle, onRun 
       </div>
       {notices.map((notice) => {
         const { actionTitle } = notice as Partial<Action>;
+        const titleId = `notice-${notice.id}`;
         const dotTitle = t(notice.isRead ? 'notice.mark-unread' : 'notice.mark-read');
         return (
           <article key={notice.id} className={notice.isRead ? 'notice' : 'notice notice-unread'}>
@@ -37,20 +38,26 @@ export function GroupNotifications({ title, notices, onReadAll, onToggle, onRun 
                 type="button"
                 className="kit-icon-button"
                 aria-label={dotTitle}
+                aria-describedby={titleId}
                 onClick={() => onToggle(notice)}
               >
                 <span className={notice.isRead ? 'notice-dot' : 'notice-dot notice-dot-unread'} />
               </button>
             </Tooltip>
             <div>
-              <h4>{notice.title}</h4>
+              <h4 id={titleId}>{notice.title}</h4>
               <p>{notice.message}</p>
               <div className="notice-foot">
                 <time dateTime={new Date(notice.createdAt).toISOString()}>
                   {dayjs(notice.createdAt).locale(i18n.language).fromNow()}
                 </time>
                 {actionTitle && (
-                  <button type="button" className="kit-text-button" onClick={() => onRun(notice as Action)}>
+                  <button
+                    type="button"
+                    className="kit-text-button"
+                    aria-describedby={titleId}
+                    onClick={() => onRun(notice as Action)}
+                  >
                     {actionTitle}
                   </button>
                 )}

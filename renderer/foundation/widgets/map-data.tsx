@@ -2,9 +2,9 @@ import { isValidElement } from 'react';
 import './widgets.css';
 
 /** Titles with their values, one to a line. */
-export function MapData({ data }: { data: ReadonlyMap<string, unknown> }) {
+export function MapData({ id, data }: { id?: string; data: ReadonlyMap<string, unknown> }) {
   return (
-    <dl className="map-data">
+    <dl id={id} className="map-data">
       {[...data].map(([title, value]) => (
         <div key={title}>
           <dt>{title}</dt>

@@ -13,12 +13,17 @@ export interface PasswordFieldProps extends PasswordInputProps {
 /** A masked field with its label and its error. */
 export function PasswordField({ label, error, children, ...field }: PasswordFieldProps) {
   const errorId = `${field.id}-error`;
+  const descriptions = [error && errorId, field['aria-describedby']].filter(Boolean);
   return (
     <div className="kit-field">
       <label className="kit-field-label" htmlFor={field.id}>
         {label}
       </label>
-      <PasswordInput {...field} aria-invalid={Boolean(error)} aria-describedby={error && errorId} />
+      <PasswordInput
+        {...field}
+        aria-invalid={Boolean(error)}
+        aria-describedby={descriptions.join(' ') || undefined}
+      />
       <InputStatus id={errorId} status="error" message={error} />
       {children}
     </div>

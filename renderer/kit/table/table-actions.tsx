@@ -17,6 +17,8 @@ import './table-actions.css';
 
 export interface TableActionsProps {
   id: RowKey;
+  /** Of the element that says which row it is: all buttons have the same name. */
+  rowNameId?: string;
   actions: RowAction[];
   bulkActions: RowAction[];
   actionType?: ActionType;
@@ -34,7 +36,7 @@ interface ModeProps {
 
 /** The actions of one row, in sight while the pointer or the focus is there. */
 export function TableActions(props: TableActionsProps) {
-  const { id, actions, bulkActions, actionType, actionsButtonsQuantity, className } = props;
+  const { id, rowNameId, actions, bulkActions, actionType, actionsButtonsQuantity, className } = props;
   const [isOpened, setOpened] = useState(false);
   const mode = { id, isOpened, changeValue: setOpened };
   return (
@@ -42,7 +44,12 @@ export function TableActions(props: TableActionsProps) {
       {actionType === ActionType.BULK ? (
         <BulkActions {...mode} actions={bulkActions} />
       ) : (
-        <IconsActions {...mode} actions={actions} actionsButtonsQuantity={actionsButtonsQuantity} />
+        <IconsActions
+          {...mode}
+          rowNameId={rowNameId}
+          actions={actions}
+          actionsButtonsQuantity={actionsButtonsQuantity}
+        />
       )}
     </div>
   );
@@ -50,11 +57,12 @@ export function TableActions(props: TableActionsProps) {
 
 export function IconsActions({
   id,
+  rowNameId,
   isOpened,
   actions,
   changeValue,
   actionsButtonsQuantity = DEFAULT_BUTTONS_QUANTITY,
-}: ModeProps & { actionsButtonsQuantity?: number }) {
+}: ModeProps & Pick<TableActionsProps, 'rowNameId' | 'actionsButtonsQuantity'>) {
   const visible = actions.filter(({ isVisible }) => isVisible);
   const firstInMenu = START_INDEX + actionsButtonsQuantity;
   const inMenu = visible.slice(firstInMenu);
@@ -68,6 +76,7 @@ export function IconsActions({
             className="kit-icon-button"
             disabled={disabled}
             aria-label={typeof title === 'string' ? title : undefined}
+            aria-describedby={rowNameId}
             onClick={(event) => {
               event.preventDefault();
               onClick(id);
@@ -84,6 +93,7 @@ export function IconsActions({
               type="button"
               className="kit-icon-button"
               aria-label={t('common.moreActions', 'More actions')}
+              aria-describedby={rowNameId}
               aria-haspopup="menu"
               aria-expanded={isOpened}
               onClick={() => changeValue(!isOpened)}

@@ -88,6 +88,7 @@ const RowCells = memo(({ row, rowKey, table, nameId }: TableRowProps & { nameId:
       {column.displayRowActions && !column.renderSkeletonLoading && actions.length > 0 && (
         <TableActions
           id={rowKey}
+          rowNameId={nameId}
           actions={actions}
           bulkActions={bulkActions}
           actionType={table.actionType}

@@ -1,0 +1,53 @@
+import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import { AS_ON_A_MAC, ScreenReader } from '../testbed/harness/screen-reader';
+import { openScriptedWindow, type ScriptedWindow } from '../testbed/harness/scripted-bridge';
+
+/** What people hear of the windows who see nothing. `testbed/harness/screen-reader.test.ts` goes their whole way. */
+
+describe.each([
+  { system: 'Windows', browserArguments: [] },
+  { system: 'a Mac', browserArguments: [AS_ON_A_MAC] },
+])('a screen reader on $system', ({ browserArguments }) => {
+  let window: ScriptedWindow;
+  let reader: ScreenReader;
+  beforeAll(async () => {
+    const notice = {
+      isRead: false,
+      createdAt: Date.now(),
+      actionName: 'EnrollCertAction',
+      actionTitle: 'Enroll',
+    };
+    const notices = ['Signing', 'Email'].map((title) => ({ ...notice, id: title, title, message: '' }));
+    window = await openScriptedWindow({ browserArguments, answers: { 'Notice Get': { data: notices } } });
+    reader = await ScreenReader.start(window.page);
+  });
+  afterAll(() => window?.close());
+  const press = async (control: string) => {
+    await reader.goTo(control);
+    await window.page.keyboard.press('Enter');
+  };
+
+  it('tells the buttons of notices apart', async () => {
+    await press('Notifications, button');
+    await reader.goTo('Mark as read, button, Signing');
+    await reader.goTo('Enroll, button, Email');
+    await window.page.keyboard.press('Escape');
+  });
+
+  it('tells in an open dialog what its list offers, and once what has failed', async () => {
+    await press('Halvern Vaultline');
+    await reader.hears('Tokens / ');
+    await press('More actions, button, Alice Example');
+    await reader.goTo('Export, menuitem', 'ArrowDown');
+    await window.page.keyboard.press('Enter');
+    await reader.goTo('Select format, combobox');
+    await window.page.keyboard.press('ArrowDown');
+    await reader.finds('option', 'PKCS#7 (.p7b)');
+    for (const key of ['ArrowDown', 'ArrowDown', 'Enter'] as const) await window.page.keyboard.press(key);
+    await reader.goTo('Password, textbox');
+    await window.page.keyboard.type('bundle-1234');
+    window.answers['exportCert'] = { success: false, error: 'No key' };
+    await window.page.keyboard.press('Enter');
+    expect(await reader.hears('No key')).toHaveLength(1);
+  });
+});
