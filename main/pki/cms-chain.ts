@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
-import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { removeHeldFile } from '../../platform/host/rename-held';
 import { TEMP_DIR } from '../core/context-utils';
 import { Lock } from '../core/lock';
 import { Logger } from '../core/logger';
@@ -192,7 +193,7 @@ function withCertificateFiles(check: (write: Write) => Promise<ChainCheck>): Pro
       return refused(Misc.getErrMsg(error));
     } finally {
       for (const path of paths) {
-        await rm(path, { force: true }).catch((error) => logger.warn(`Cannot remove ${path}: ${error}`));
+        await removeHeldFile(path).catch((error) => logger.warn(`Cannot remove ${path}: ${error}`));
       }
     }
   });

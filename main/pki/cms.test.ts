@@ -7,12 +7,17 @@ import { setTimeout } from 'node:timers/promises';
 import * as asn1js from 'asn1js';
 import * as pkijs from 'pkijs';
 import { afterEach, beforeAll, describe, expect, it, vi } from 'vitest';
+import { withHeldFiles } from '../../testbed/harness/held-files';
 import { type CertificateRequest, type Identity, issue, toDer } from '../../testbed/world/certificates';
 import { sign, stamp, toBase64 } from '../../testbed/world/cms';
 import { TEMP_DIR } from '../core/context-utils';
 import { type CmdResponse, type ProgramCommand, shellExec } from '../core/shell-exec';
 import { CMS } from './cms';
 import { toPem } from './pem';
+
+vi.mock(import('node:fs/promises'), async (original) =>
+  (await import('../../testbed/harness/held-files')).holdable(original),
+);
 
 const SCRIPT = '#!/bin/sh\necho "Grüße"\n';
 const DAY_MS = 24 * 60 * 60 * 1000;
@@ -368,6 +373,13 @@ describe('trust in the signer', () => {
       expect(await CMS.verifySignerCaChain(record!, [])).toEqual({ success, warning, error });
       expect(certificate).toBe(pem(signer));
       expect(run).toHaveBeenCalledWith(expect.any(String), { shellType: 'powershell' });
+      expect(readdirSync(TEMP_DIR)).toEqual([]);
+    });
+
+    it('leaves no file in the way of the next judgement while a virus scanner holds it', async () => {
+      vi.spyOn(shellExec, 'runCmd').mockResolvedValue({ success: true, stdout: 'True', error: '' });
+      const [record] = CMS.extractCertificates(await sign('', [], [signer.certificate]));
+      await withHeldFiles(() => CMS.verifyCaChainWin(record!));
       expect(readdirSync(TEMP_DIR)).toEqual([]);
     });
 

@@ -29,7 +29,9 @@ export async function holdable<Files extends object>(original: () => Promise<Fil
       known.add(path);
       // Whoever tries again looks first whether this is Windows. Everything else stays on this system.
       vi.spyOn(process, 'platform', 'get').mockReturnValueOnce('win32');
-      throw Object.assign(new Error(`EBUSY: resource busy or locked, ${path}`), { code: 'EBUSY' });
+      const refusal = Object.assign(new Error(`EBUSY: resource busy or locked, ${path}`), { code: 'EBUSY' });
+      if (name.endsWith('Sync')) throw refusal;
+      return Promise.reject(refusal);
     },
   ]);
   return { ...files, ...Object.fromEntries(wrapped) };

@@ -1,9 +1,11 @@
 import type { spawn } from 'node:child_process';
-import { existsSync, readFileSync, statSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs';
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { defaultSession } from '../../../platform/network';
+import { withHeldFiles } from '../../../testbed/harness/held-files';
 import { goOn } from '../../core/caller';
 import { ConfigManager } from '../../core/config/config-manager';
+import { TEMP_DIR } from '../../core/context-utils';
 import { libraryFolder } from '../../core/library-paths';
 import { IpCache } from '../../core/net/ip-cache';
 import { ProxyManager } from '../../core/net/proxy-manager';
@@ -11,6 +13,9 @@ import { type CmdResponse, ShellExec } from '../../core/shell-exec';
 import { watchLog } from '../../token/log.fixture';
 import { HvTlsClient, type TlsClientOptions } from './hv-tls-client';
 
+vi.mock(import('node:fs/promises'), async (original) =>
+  (await import('../../../testbed/harness/held-files')).holdable(original),
+);
 vi.stubEnv('NODE_ENV', 'development');
 beforeEach(() => void vi.stubEnv('HKW_PLATFORM', 'mac'));
 const lines = watchLog();
@@ -77,6 +82,12 @@ it('hands everything to the program as it is, and the body in a file that only t
   );
   expect(lines.join('\n')).toContain('--pin *** --port 8');
   expect(lines.join('\n')).not.toMatch(/a pin|a "b"/);
+});
+
+it('leaves no body behind while a virus scanner on Windows holds its file', async () => {
+  runCmd.mockResolvedValueOnce(respond('200', '{}'));
+  await withHeldFiles(() => new HvTlsClient({ host: 'localhost' }).post('/', '{}', headers));
+  expect(readdirSync(TEMP_DIR)).toEqual([]);
 });
 
 it('shows PIN and password to nobody who lists the processes', async () => {

@@ -1,7 +1,8 @@
 import { randomBytes } from 'node:crypto';
-import { mkdir, rm, writeFile } from 'node:fs/promises';
+import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { removeHeldFile } from '../../../platform/host/rename-held';
 import { currentCaller } from '../../core/caller';
 import { maskSecrets, secretArguments } from '../../core/command-mask';
 import { ContextUtils } from '../../core/context-utils';
@@ -158,7 +159,7 @@ async function withBodyFile<T>(data: string | undefined, work: (file: string[]) 
     log.debug(`req():temp file created at ${path}`);
     return await work(['--file', path]);
   } finally {
-    await rm(path, { force: true }).then(
+    await removeHeldFile(path).then(
       () => log.debug(`req():temp file deleted: ${path}`),
       (error) => log.error(`req():failed to delete temp file ${path}: ${error}`),
     );

@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { withHeldFiles } from '../../../testbed/harness/held-files';
 import { LANGUAGES, type Language, listCertificate } from '../../../testbed/windows/certutil';
 import { issue, toDer } from '../../../testbed/world/certificates';
 import { TEMP_DIR } from '../../core/context-utils';
@@ -9,6 +10,13 @@ import { type CmdResponse, type RunOptions, ShellExec } from '../../core/shell-e
 import { Certificate } from '../../pki/certificate';
 import { toPem } from '../../pki/pem';
 import { getOsStoreCert, installCaCertsIntoCaStore, installCertWindowsStore } from './os-store';
+
+vi.mock(import('node:fs/promises'), async (original) =>
+  (await import('../../../testbed/harness/held-files')).holdable(original),
+);
+vi.mock(import('node:fs'), async (original) =>
+  (await import('../../../testbed/harness/held-files')).holdable(original),
+);
 
 const ENTRY = {
   serialNo: '0a1b',
@@ -98,6 +106,11 @@ describe('On Windows', () => {
     expect(installation!.options).toEqual({ shellType: 'powershell', options: { timeout: 30_000 } });
     expect(await installCertWindowsStore(base64(ca), 'Root')).toEqual(succeeded);
     expect(runs).toHaveLength(3);
+  });
+
+  it('a certificate is installed while a virus scanner holds its file', async () => {
+    answer({ stdout: '0' }, {});
+    expect(await withHeldFiles(() => installCertWindowsStore(base64(ca), 'Root'))).toEqual(succeeded);
   });
 
   it.each([

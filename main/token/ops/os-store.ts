@@ -1,9 +1,10 @@
-import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import * as pkijs from 'pkijs';
 import { v4 as uuidv4 } from 'uuid';
 import type { Result } from '../../../common/result';
 import type { OsStoreEntry } from '../../../common/token-results';
+import { removeHeldFile } from '../../../platform/host/rename-held';
 import { TEMP_DIR } from '../../core/context-utils';
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
@@ -79,7 +80,7 @@ export async function withPemFile<T>(certPem: string, work: (path: string) => Pr
     return await work(path);
   } finally {
     try {
-      rmSync(path, { force: true });
+      await removeHeldFile(path);
     } catch (error) {
       log.warn(`withPemFile():The file stays, path = ${path}, error = ${error}`);
     }
