@@ -7,7 +7,7 @@ import type {
   PostActionParameter,
   PostActionRun,
 } from '../../../common/post-action';
-import { removeHeld } from '../../../platform/host/rename-held';
+import { removeHeldFile } from '../../../platform/host/rename-held';
 import type { PostScripts } from '../../certops/certops-hooks';
 import { ConfigManager } from '../../core/config/config-manager';
 import { Lock } from '../../core/lock';
@@ -154,7 +154,9 @@ export class PostActionManager implements PostScripts {
       throw error;
     } finally {
       this.current = undefined;
-      if (path) removeScript(path);
+      // Whatever becomes of its file, the script has run.
+      const note = (error: unknown) => log.warn(`verifyAndRun():${path} stays: ${Misc.getErrMsg(error)}`);
+      if (path) await removeHeldFile(path).catch(note);
     }
   }
 
@@ -198,15 +200,6 @@ export function getScriptTimeout({ timeout }: PostActionOptions = {}): number {
   if (typeof timeout === 'number' && timeout > 0) return Math.min(timeout, PP_TIMEOUT_MS_MAX);
   const { msTimeout } = ConfigManager.getInstance().getServiceConfig('PostScriptService').setting;
   return Math.min(Math.max(Number(msTimeout) || PP_TIMEOUT_MS_DEFAULT, PP_TIMEOUT_MS_MIN), PP_TIMEOUT_MS_MAX);
-}
-
-/** Whatever has become of the script, it has run. */
-function removeScript(path: string): void {
-  try {
-    removeHeld(path);
-  } catch (error) {
-    log.warn(`removeScript():${path} stays: ${Misc.getErrMsg(error)}`);
-  }
 }
 
 /** Otherwise PowerShell would ask the user about a signer whom it doesn't know yet. */

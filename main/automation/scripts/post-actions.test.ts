@@ -32,7 +32,7 @@ import { PostActionRunCache } from './post-action-run-cache';
 import { PostScriptService } from './post-script-service';
 import { cleanUpOnDelete, showRerunNotification } from './rerun-notices';
 
-vi.mock(import('node:fs'), async (original) =>
+vi.mock(import('node:fs/promises'), async (original) =>
   (await import('../../../testbed/harness/held-files')).holdable(original),
 );
 vi.mock('../../core/whole-file', async (original) => {

@@ -1,5 +1,5 @@
 import type { ScriptInfo } from '../../../common/cert-profile';
-import { removeHeld } from '../../../platform/host/rename-held';
+import { removeHeldFile } from '../../../platform/host/rename-held';
 import { isSignatureTrusted } from '../../core/authenticode';
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
@@ -70,6 +70,6 @@ async function verifyAndWrite(script: ScriptInfo): Promise<string> {
   }
   const path = writeToFile(id, extension, body);
   if (await isSignatureTrusted(path).catch(() => false)) return path;
-  removeHeld(path);
+  await removeHeldFile(path);
   throw new Error('Failed to verify the system script signature');
 }

@@ -2,7 +2,7 @@ import { mkdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { CommandParameter } from '../../../common/commands';
 import type { DiagnosisInfo } from '../../../common/commands/program';
-import { removeHeld, renameHeld } from '../../../platform/host/rename-held';
+import { removeHeldFile, renameHeld } from '../../../platform/host/rename-held';
 import { DIAG_DIR } from '../../core/context-utils';
 import { Lock } from '../../core/lock';
 import { Logger } from '../../core/logger';
@@ -40,7 +40,7 @@ export class DiagnosisManager extends Manager {
         await writeArchive(unfinished, zippwd, await collectReport(issueDateTime));
         renameHeld(unfinished, file);
       } catch (error) {
-        removeHeld(unfinished);
+        await removeHeldFile(unfinished);
         throw error;
       }
       const elapsedMs = Math.round(performance.now() - startMs);

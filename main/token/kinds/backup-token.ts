@@ -3,7 +3,7 @@ import { mkdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { UserType } from '../../../common/enums';
 import type { BackupResult } from '../../../common/token-results';
-import { removeHeld } from '../../../platform/host/rename-held';
+import { removeHeldFile } from '../../../platform/host/rename-held';
 import { TEMP_DIR } from '../../core/context-utils';
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
@@ -37,7 +37,7 @@ export async function backupToken(token: BaseToken, secrets: BackupSecrets): Pro
   if (inputError) return failed(inputError);
   try {
     await mkdir(TEMP_DIR, { recursive: true });
-    removeHeld(file);
+    await removeHeldFile(file);
     return await token.withLock(async () => {
       const serial = `--serial=${token.tokenInfo.serialNumber}`;
       const { success, error } = await runUtility([
@@ -54,11 +54,7 @@ export async function backupToken(token: BaseToken, secrets: BackupSecrets): Pro
     log.error(`backupToken():Caught Exception = ${error}`);
     return failed(Misc.getErrMsg(error));
   } finally {
-    try {
-      removeHeld(file);
-    } catch (error) {
-      // Only its password opens it, and the next start of the program removes it.
-      log.warn(`backupToken():${file} stays: ${error}`);
-    }
+    // Otherwise only its password opens it, and the next start of the program removes it.
+    await removeHeldFile(file).catch((error) => log.warn(`backupToken():${file} stays: ${error}`));
   }
 }
