@@ -186,7 +186,7 @@ describe('The running program', () => {
   });
 
   it('shows no dashboard of another version than its own', async () => {
-    vi.spyOn(context(), 'getPackagedVersion').mockResolvedValueOnce('1.4.0\n');
+    vi.spyOn(context(), 'getPackagedVersion').mockResolvedValueOnce('0.0.1\n');
     await context().openWaitFocusDashboard();
     expect(context().dashboard).toBeUndefined();
     expect(desktop.boxes.at(-1)).toMatchObject({ type: 'warning' });
