@@ -13,6 +13,8 @@ export class YubicosWays {
   /** A new key takes the certificate away that lay in its place, as some versions write one of their own there. */
   writesCertificates = false;
   private isReplugged = false;
+  /** A wrong PIN takes the right to use keys away from whoever is logged in. */
+  private isVerified = false;
   /** Who is logged in, as long as somebody is. */
   private user: number | undefined;
   private session: Handle | undefined;
@@ -70,7 +72,9 @@ export class YubicosWays {
         device.C_FindObjects(session, max).filter((object) => this.shown.has(placeOf(session, object))),
       C_LoginAsync: async (session, userType, pin) => {
         this.assertReachable('C_Login');
+        this.isVerified = false;
         await device.C_LoginAsync(session, userType, pin);
+        this.isVerified = true;
         if (userType === CKU.CONTEXT_SPECIFIC) return;
         this.user = userType;
         if (userType !== CKU.SO || this.isProtected) return;
@@ -79,7 +83,9 @@ export class YubicosWays {
       },
       C_SignAsync: async (session, data) => {
         this.assertReachable('C_Sign');
-        return device.C_SignAsync(session, data);
+        const signature = await device.C_SignAsync(session, data);
+        if (!this.isVerified) throw new Pkcs11Error(CKR.USER_NOT_LOGGED_IN, 'C_Sign');
+        return signature;
       },
       C_GenerateKeyPairAsync: async (session, ...request) => {
         this.assertMayChange('C_GenerateKeyPair');

@@ -44,7 +44,7 @@ export async function importCert(token: BaseToken, request: ImportRequest): Prom
       throw new Error(t('error.import-invalid-format-cert'));
     }
     await token.loginByPinPad('import');
-    // The login at a YubiKey opens another one.
+    // The login at a YubiKey can open another one.
     const session = needSession(token);
     const file = await token.processCaAndEeCerts(format, datab64, passwd);
     if (!file.success) {

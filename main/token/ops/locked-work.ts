@@ -1,3 +1,5 @@
+import { CKR } from '../../../platform/cryptoki/constants';
+import { Pkcs11Error } from '../../../platform/cryptoki/error';
 import type { TokenObject } from '../../../platform/cryptoki/token-object';
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
@@ -5,6 +7,7 @@ import { t } from '../../locales';
 import type { Crypto } from '../../pkcs11/crypto';
 import type { Certificate } from '../../pki/certificate';
 import type { BaseToken } from '../base-token';
+import { forgetLogin } from './login';
 
 const log = Logger.getLogger('BaseToken');
 
@@ -23,6 +26,9 @@ export async function runLocked<T>(
     outcome = { value: await token.withLock(work), error: '' };
   } catch (error) {
     log.error(`${method}():Caught Exception = ${error}`);
+    // A wrong PIN for one use of a key ends a card's login, and its library doesn't tell. The next use asks for the PIN.
+    const isEnded = error instanceof Pkcs11Error && error.code === CKR.USER_NOT_LOGGED_IN;
+    if (isEnded && token.loginSessionExpiration > 0) forgetLogin(token);
     outcome = { error: Misc.getErrMsg(error) };
   }
   // Without the value: it may be a secret.

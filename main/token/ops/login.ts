@@ -79,6 +79,7 @@ export async function login(
     if (token.loginUser === UserType.UNKNOWN)
       return await startLogin(token, crypto, userType, pin, load, now);
     if (userType === UserType.CONTEXT_SPECIFIC) {
+      await noticeReplug(crypto);
       await crypto.contexSpecificLogin(pin);
       return succeeded();
     }
@@ -106,7 +107,7 @@ async function startLogin(
     // One after the other: once somebody is logged in, the library would let any PIN pass.
     const isChecked = await withLoginTurn(token, async () => {
       if (token.loginUser !== UserType.UNKNOWN) return false;
-      await authenticate(crypto, userType, pin);
+      await authenticate(token, crypto, userType, pin);
       accept();
       return true;
     });
@@ -126,11 +127,17 @@ async function startLogin(
  * Logs in with a PIN that the library has really checked. It doesn't look at the PIN while somebody is logged
  * in, so a login left behind by an earlier token object would let any PIN pass: that one ends first.
  */
-async function authenticate(crypto: Crypto, userType: UserType, pin: string): Promise<void> {
+async function authenticate(
+  token: BaseToken,
+  crypto: Crypto,
+  userType: UserType,
+  pin: string,
+): Promise<void> {
   crypto.logout();
-  if (isMadeByYubico(crypto.slot)) {
-    // Its library shows what lay there when the first session began. Other programs may have made keys since.
-    await noticeReplug(crypto);
+  await noticeReplug(crypto);
+  if (token.loginHolders > 0 && isMadeByYubico(crypto.slot)) {
+    // Its library shows what lay there when the first session began, and other programs may have made keys since. To
+    // read it all takes a second, so only a login for a new certificate does.
     crypto.slot.closeAll();
     crypto.open(crypto.isReadWrite);
   }
@@ -157,7 +164,7 @@ export function provePin(token: BaseToken, userType: UserType, pin: string): Pro
   return withLoginTurn(token, async () => {
     const { crypto, loginUser } = token;
     if (!crypto || loginUser !== UserType.UNKNOWN) return false;
-    await authenticate(crypto, userType, pin);
+    await authenticate(token, crypto, userType, pin);
     crypto.logout();
     return true;
   });
