@@ -10,8 +10,8 @@ const LIMIT_MS = 40_000;
 const LIVE_ROLES = ['status', 'alert'];
 
 /**
- * What somebody hears who works with a screen reader: the control that has the keyboard, and what changes in a region
- * that was there at the look before. All of it comes from the browser's own tree.
+ * What somebody hears who works with a screen reader: the control that has the keyboard, what changes in a region that
+ * was there at the look before, and alerts also when they come with it. All of it comes from the browser's own tree.
  */
 export class ScreenReader {
   private regions = new Map<number, string>();
@@ -64,9 +64,13 @@ export class ScreenReader {
     this.regions = new Map();
     for (const region of seen.filter(({ role }) => LIVE_ROLES.includes(role?.value))) {
       const id = region.backendDOMNodeId!;
-      const text = textOf(region, nodes);
-      this.regions.set(id, text);
-      if (text && known.has(id) && known.get(id) !== text) this.heard.push(text);
+      const texts = textsIn(region, nodes);
+      const text = texts.map(({ name }) => name?.value).join('');
+      // The same words once more are news too, in new nodes.
+      const state = texts.map(({ backendDOMNodeId }) => backendDOMNodeId).join() + text;
+      this.regions.set(id, state);
+      const isKnown = known.has(id) || region.role?.value === 'alert';
+      if (text && isKnown && known.get(id) !== state) this.heard.push(text);
     }
     return seen;
   }
@@ -80,8 +84,10 @@ function readFocused(nodes: Node[]): string {
 const propertyOf = (properties: Protocol.Accessibility.AXProperty[] = [], wanted: string) =>
   properties.find(({ name }) => name === wanted)?.value.value;
 
-function textOf(node: Node, nodes: Node[]): string {
-  if (node.role?.value === 'StaticText') return node.name?.value ?? '';
-  const children = node.childIds?.map((id) => nodes.find(({ nodeId }) => nodeId === id));
-  return (children ?? []).map((child) => (child ? textOf(child, nodes) : '')).join('');
+/** Without those that an element keeps back until it is no longer busy. */
+function textsIn(node: Node, nodes: Node[]): Node[] {
+  if (propertyOf(node.properties, 'busy') === true) return [];
+  if (node.role?.value === 'StaticText') return [node];
+  const children = nodes.filter(({ nodeId }) => node.childIds?.includes(nodeId));
+  return children.flatMap((child) => textsIn(child, nodes));
 }

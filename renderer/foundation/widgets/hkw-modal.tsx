@@ -158,11 +158,9 @@ export function HKWModal({ show = true, crunch, size = 'md', onClose, ...props }
             {props.submitBtn}
           </div>
         </div>
-        {isBusy && (
-          <div className="hkw-modal-busy" role="status">
-            <HKWSpinner>{props.loadingTxt}</HKWSpinner>
-          </div>
-        )}
+        <div className="hkw-modal-progress" role="status">
+          {isBusy && <HKWSpinner>{props.loadingTxt}</HKWSpinner>}
+        </div>
       </form>
     </ThemedModal>
   );

@@ -36,7 +36,7 @@ describe('a dialog', () => {
       expect(await page.$('.hkw-modal')).toBeNull();
       expect(await closings()).toBe(1);
     });
-  const isBusy = () => page.evaluate(() => document.querySelector('.hkw-modal-busy') !== null);
+  const isBusy = () => page.evaluate(() => document.querySelector('.hkw-modal-progress > *') !== null);
   beforeEach(() => open('/dashboard'));
 
   it('stays open and keeps what was typed after a failure, and closes after success', async () => {
@@ -44,7 +44,7 @@ describe('a dialog', () => {
     await expectFocus('pin');
     await page.keyboard.type('1234');
     await page.keyboard.press('Enter');
-    expect(await textOf('.hkw-modal-busy')).toBe('Changing the PIN…');
+    expect(await textOf('.hkw-modal-progress')).toBe('Changing the PIN…');
 
     await page.keyboard.press('Escape');
     expect(await page.$eval('.ant-modal-close', (mark) => (mark as HTMLButtonElement).disabled)).toBe(true);

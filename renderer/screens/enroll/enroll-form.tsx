@@ -169,7 +169,9 @@ export function EnrollForm({ type, profiles, allowedTokens, hksCert, isOpenedByP
 
   return (
     <>
-      {busyWith && <ProgressSpinner type={busyWith === 'operation' ? type : undefined} token={token} />}
+      <div role="status">
+        {busyWith && <ProgressSpinner type={busyWith === 'operation' ? type : undefined} token={token} />}
+      </div>
       <form
         noValidate
         className="enroll-form"

@@ -12,7 +12,7 @@ export function ProgressSpinner({ type, token }: { type?: OperationType; token?:
   if (!type) return <HKWSpinner />;
   return (
     <HKWSpinner>
-      <p role="status">{t(OPERATION_TEXTS[type].inProgress)}</p>
+      <p>{t(OPERATION_TEXTS[type].inProgress)}</p>
       {Misc.isWin() && token?.isYubiKey() && <p>{t('enroll.loader-txt.enroll-and-sync')}</p>}
       {token?.isHwToken() && (
         <p>

@@ -46,7 +46,7 @@ const expectClosed = () =>
     expect(await page.$('.hkw-modal')).toBeNull();
     expect(await textOf('#shown')).toBe('');
   });
-const expectIdle = () => soon(async () => expect(await page.$('.hkw-modal-busy')).toBeNull());
+const expectIdle = () => soon(async () => expect(await page.$('.hkw-modal-progress > *')).toBeNull());
 const reloads = () => page.evaluate(() => globalThis.window.reloads);
 const sent = (name: string) => window.asked(name).map(({ parameter }) => parameter);
 
