@@ -82,6 +82,8 @@ describe('maskJson', () => {
       masked: '{"pin":"****","inner":{"pin":"****"}}',
     },
     { name: 'blanks around the colon', value: '{ "pin" : "1" }', masked: '{ "pin":"****" }' },
+    { name: 'what a half-written file has of a value', value: '{"pin": "12', masked: '{"pin":"****"' },
+    { name: 'one that breaks off in an escape', value: '{"pin": "12\\', masked: '{"pin":"****"' },
     { name: 'no number', value: { pin: 1234 }, masked: '{"pin":1234}' },
     {
       name: 'members of a JSON text inside',

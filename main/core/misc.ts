@@ -151,12 +151,15 @@ export class Misc {
     return '*'.repeat(text?.length ?? 0);
   }
 
-  /** The JSON text with the string values of the named members hidden, wherever they stand. */
+  /** The JSON text with the string values of the named members hidden, wherever they stand. It may break off in one. */
   static maskJson(value: unknown, ...names: string[]): string {
     const text = typeof value === 'string' ? value : (jsonText(value) ?? String(value));
     return JSON_STRINGS.reduce((masked, { quote, rest }) => {
       const name = `${quote}(?:${names.join('|')})${quote}`;
-      return masked.replace(new RegExp(`(${name})\\s*:\\s*(${quote})${rest}${quote}`, 'g'), '$1:$2****$2');
+      return masked.replace(
+        new RegExp(`(${name})\\s*:\\s*(${quote})${rest}(?:${quote}|\\\\?$)`, 'g'),
+        '$1:$2****$2',
+      );
     }, text);
   }
 

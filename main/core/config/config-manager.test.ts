@@ -62,11 +62,16 @@ describe('the files', () => {
     expect(stored().setting.autoUpdateSource).toBeUndefined();
   });
 
-  it.each(['utf8', 'utf16le'] as const)('count at the start as Windows writes them, in %s', (encoding) => {
+  const overlay = '{"signIn": [{"hostUrl": "https://a.example", "name": "Zürich"}]}';
+  it.each([
+    { name: 'UTF-8 with a mark', content: Buffer.from(`\uFEFF${overlay}`) },
+    { name: 'UTF-16 with a mark', content: Buffer.from(`\uFEFF${overlay}`, 'utf16le') },
+    { name: 'UTF-16 without one', content: Buffer.from(overlay, 'utf16le') },
+    { name: 'UTF-16 the other way round', content: Buffer.from(`\uFEFF${overlay}`, 'utf16le').swap16() },
+  ])('count at the start as Windows writes them, in $name', ({ content }) => {
     open().close();
-    const overlay = '\uFEFF{"signIn": [{"hostUrl": "https://a.example"}]}';
-    writeFileSync(join(folder, 'extra-conf.json'), overlay, encoding);
-    expect(open().getConfig().signIn).toMatchObject([{ hostUrl: 'https://a.example' }]);
+    writeFileSync(join(folder, 'extra-conf.json'), content);
+    expect(open().getConfig().signIn).toMatchObject([{ hostUrl: 'https://a.example', name: 'Zürich' }]);
   });
 
   it('are read anew after an edit by hand, but for a half-written one', async () => {
