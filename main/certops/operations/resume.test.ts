@@ -483,6 +483,8 @@ it('offers a lost certificate as long as no other one of the profile is on the t
   onTestFinished(() => void TokenManager.getInstance().tokens.delete(card.id));
   await enroll(BY_HAND, card.id);
   await enroll(BY_HAND);
+  // A backup may bring it back.
+  await service.delete((await enroll(BY_HAND)).certId);
   const { certId, cert } = await enroll(BY_HAND);
   await token.deleteCert(certId);
   await registry.load();

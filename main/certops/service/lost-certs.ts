@@ -32,9 +32,10 @@ export async function offerLost(
   for (const { thumbprintSha256 } of awaited) deletedCerts.remove(thumbprintSha256);
 
   const lost = missing.filter((record) => includes(held, record) && !awaited.includes(record));
-  // Who has another one on this token misses none.
+  // Who has another one on this token misses none. Nor does who gets back from a backup what went earlier.
   const here = registry.getCertsByTokenHash(tokenHash);
-  const others = inUse.filter((record) => !lost.includes(record) && !includes(here, record));
+  const gone = missing.filter((record) => lost.includes(record) || deletedCerts.has(record.thumbprintSha256));
+  const others = inUse.filter((record) => !gone.includes(record) && !includes(here, record));
   const otherCertIds = others.map(({ id }) => id);
   const profiles = await ProfileManager.getInstance().getAll(false, false);
   for (const matter of forgetLostRequests(tokenHash, profiles)) postOffer({ ...matter, otherCertIds });
