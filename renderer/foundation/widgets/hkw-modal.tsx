@@ -57,7 +57,7 @@ const CLOSE_MS = 500;
 const FIELDS = ':is(input, select, textarea, button):enabled';
 const LISTS = '.ant-dropdown, .ant-select-dropdown, .ant-picker-dropdown';
 /** These have a use of their own for the Enter key. */
-const PRESSED_BY_ENTER = 'button, [role=button], a[href], textarea';
+const PRESSED_BY_ENTER = 'button, [role=button], a[href], textarea, input[type=file]';
 
 /** The frame of every dialog. Its content is drawn anew, with empty fields, each time it is shown. */
 export function HKWModal({ show = true, crunch, size = 'md', onClose, ...props }: HKWModalProps) {
@@ -108,7 +108,7 @@ export function HKWModal({ show = true, crunch, size = 'md', onClose, ...props }
     if (event.key !== 'Enter' || event.nativeEvent.isComposing || event.defaultPrevented) return;
     if (!isOwn(event) || target.matches(PRESSED_BY_ENTER)) return;
     event.preventDefault();
-    if (isHeld || target.matches('input[type="file"]')) return;
+    if (isHeld) return;
     if (props.disableSubmit?.()) close();
     else void submit();
   };

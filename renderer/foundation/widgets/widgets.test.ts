@@ -102,6 +102,13 @@ describe('a dialog', () => {
     }
   });
 
+  it('lets the Enter key choose a file', async () => {
+    await show('blocked');
+    await expectFocus('pin');
+    await page.focus('.hkw-modal [type=file]');
+    await Promise.all([page.waitForFileChooser(), page.keyboard.press('Enter')]);
+  });
+
   it('keeps its result from a double click and from an Enter key held down', async () => {
     await show('pin');
     await expectFocus('pin');
