@@ -206,9 +206,13 @@ describe('resetting a PIN', () => {
 
     await page.focus('#resetPIN');
     await page.keyboard.press('Backspace');
+    const { token } = window.answers;
+    window.answers.token = () => new Promise((resolve) => setTimeout(resolve, 500, token));
     await submit();
     await expectToast('Reset PINPIN reset success');
     await expectClosed();
+    // Not in the dialog, which would have closed over it.
+    await window.expectTexts('.kit-visually-hidden [role=status]', 'Reset PIN: PIN reset success');
     const { id, tokenInfo } = softwareToken;
     expect(window.requests).toEqual([
       {
