@@ -11,6 +11,8 @@ const tools = { osacompile, plutil, codesign, launchctl, lsregister, open: ([ite
 
 /** As there: a script that takes files becomes a "droplet", which claims files of every kind. */
 function osacompile([option, application, ...lines]) {
+  // The real one may wait for the end of its input, too.
+  readFileSync(0);
   if (option !== '-o' || !application.endsWith('.app')) throw new Error('It makes applications alone');
   if (lines.some((part, index) => index % 2 === 0 && part !== '-e')) throw new Error('Unknown option');
   const script = compile(lines.filter((_, index) => index % 2 === 1).join('\n'));
