@@ -45,17 +45,19 @@ describe('the instance lock', () => {
   });
 
   it.each([
-    { name: 'starts an instance where none runs', isHeld: false, starts: 1 },
-    { name: 'only waits where one is starting or ending', isHeld: true, starts: 0 },
-  ])('$name', async ({ isHeld, starts }) => {
+    { name: 'starts an instance where none runs', home: '.', starts: 1 },
+    { name: 'starts one also where the user has moved the home away', home: 'gone', starts: 1 },
+    { name: 'only waits where one is starting or ending', home: '.', isHeld: true, starts: 0 },
+  ])('$name', async ({ home, isHeld, starts }) => {
+    const path = join(folder, home);
     if (isHeld) {
-      const lock = create(folder);
+      const lock = create(path);
       await lock.acquire(handover);
       lock.stopListening();
     }
     const start = vi.fn(async () => undefined);
     vi.spyOn(performance, 'now').mockReturnValueOnce(0).mockReturnValueOnce(0).mockReturnValue(Infinity);
-    expect(await handOverOrStart(folder, handover, start)).toBe(false);
+    expect(await handOverOrStart(path, handover, start)).toBe(false);
     expect(start).toHaveBeenCalledTimes(starts);
   });
 
