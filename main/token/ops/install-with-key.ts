@@ -11,7 +11,7 @@ import { destroyCertificate } from './delete-cert';
 import type { Holding } from './find-on-card';
 import { createWithPublicKey } from './import-x509';
 import { isKeyOf } from './is-key-of';
-import { assertReplaceable } from './keys-in-place';
+import { assertReplaceable, hasKeyInPlace } from './keys-in-place';
 import { parsePkcs8 } from './pkcs8-key';
 import { isExportChosen } from './unwrap-private-key';
 import { isMadeByYubico } from './yubikey-slots';
@@ -95,9 +95,8 @@ async function installInPlace(
     await token._installCert(session, certificate, options, id);
     await installKey(id);
   } catch (error) {
-    const key = await token.findKeyByCert('public', certificate);
     // Only the answer was lost.
-    if (key?.mid === id.toString('hex') && read().includes(certificate.pem)) return;
+    if (read().includes(certificate.pem) && (await hasKeyInPlace(token, id, certificate))) return;
     if (former) await token.importX509Cert(session, id, former);
     else for (const object of session.find(place)) session.destroy(object);
     throw error;
