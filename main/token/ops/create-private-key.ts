@@ -88,8 +88,14 @@ function rsaParts({ content }: Pkcs8Key, isYubiKey: boolean): AttributeTemplate 
     numbers;
   if (!version || !modulus || !publicExponent || !privateExponent) return undefined;
   if (!prime1 || !prime2 || !exp1 || !exp2 || !coefficient || more.length > 0) return undefined;
-  const primes = { prime1, prime2, exp1, exp2, coefficient };
-  return isYubiKey ? { publicExponent, ...primes } : { modulus, publicExponent, privateExponent, ...primes };
+  if (!isYubiKey) {
+    const primes = { prime1, prime2, exp1, exp2, coefficient };
+    return { modulus, publicExponent, privateExponent, ...primes };
+  }
+  // One key in a hundred has a part that is shorter than its primes, and Yubico's library garbles such a key.
+  const size = Math.max(prime1.length, prime2.length);
+  const pad = (part: Uint8Array) => Buffer.concat([Buffer.alloc(size), part]).subarray(-size);
+  return { publicExponent, prime1, prime2, exp1: pad(exp1), exp2: pad(exp2), coefficient: pad(coefficient) };
 }
 
 function ecParts({ algorithm, content }: Pkcs8Key): AttributeTemplate | undefined {

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import { readFileSync } from 'node:fs';
-import { Integer } from 'asn1js';
+import { Integer, Sequence } from 'asn1js';
 import { describe, expect, it, vi } from 'vitest';
 import { KeyTypeStr, UserType } from '../../../common/enums';
 import { CKA, CKR, ObjectClass } from '../../../platform/cryptoki/constants';
@@ -243,6 +243,25 @@ it('tells a YubiKey only what it takes, and leaves the public key to it', async 
     const keyTemplate = templates.find((types) => types.includes(CKA.SENSITIVE));
     expect(keyTemplate?.filter((type) => withheld.includes(type))).toEqual(expected);
   }
+});
+
+it('gives a YubiKey every part of an RSA key in the length of its primes', async () => {
+  const lengths = new Map<number, number | undefined>();
+  const lib = replaceCalls(softwareLibrary({ manufacturer: 'Yubico' }), {
+    C_CreateObject(_session, template) {
+      for (const { type, value } of template) lengths.set(type, value?.length);
+      return Buffer.alloc(8);
+    },
+  });
+  const token = await makeToken(lib);
+  const bytes = [1, 256, 3, 256, 128, 128, 127, 128, 126];
+  const numbers = bytes.map((length) => Integer.fromBigInt(1n << BigInt(8 * length - 1)));
+  const key = privateKeyInfo('1.2.840.113549.1.1.1', undefined, new Sequence({ value: numbers }));
+  const { session } = token.crypto!;
+  const request = { session, objectId: Buffer.of(1), datab64: toPKCS8(key), extractable: false, isHW: true };
+  expect(await token.importPrivateKeyDirect({ ...request, strongKeyProtection: false })).toBe(true);
+  const parts = [CKA.PRIME_1, CKA.PRIME_2, CKA.EXPONENT_1, CKA.EXPONENT_2, CKA.COEFFICIENT];
+  expect(parts.map((type) => lengths.get(type))).toEqual([128, 128, 128, 128, 128]);
 });
 
 it('keeps one copy of the key when the temporary key beside it stays', async () => {
