@@ -10,7 +10,9 @@ import type { BaseToken } from './base-token';
 import { tokensOf } from './key-store-loading';
 import type { HWModule } from './modules/hw-module';
 import { hasLoginEnded, reopen } from './ops/login';
+import { isMadeByYubico } from './ops/yubikey-slots';
 import { hasSession, isWorking } from './replace-token';
+import { hasLeft } from './same-card';
 import { tokenHooks } from './token-hooks';
 import type { TokenManager } from './token-manager';
 import { tokenOfSlot } from './token-of-slot';
@@ -93,12 +95,21 @@ async function checkKeyStore(manager: TokenManager, keyStore: KeyStore): Promise
     log.info(`checkRemovableTokens():${id}:Inserted slot from ${availableSlots} to ${slots.length}`);
     return insertSlots(manager, keyStore, slots);
   }
+  held.forEach(endLeftSession);
   const lost = held.filter((token) => token.status === 'ACTIVE' && !hasSession(token));
   if (lost.length > 0) return replaceTokens(manager, keyStore, slots, lost);
   if (!manager.triedAgain.has(id) && isTokenMissing(manager, module, slots)) {
     return tryAgain(manager, keyStore, held);
   }
   return updateSlots(manager, slots);
+}
+
+/** Yubico's library keeps the session of a device whose place another one takes, and goes on showing what lay there. */
+function endLeftSession(token: BaseToken): void {
+  if (!isMadeByYubico(token.slotInfo) || !hasSession(token) || !hasLeft(token)) return;
+  token.crypto?.slot.closeAll();
+  // The next session gets its handle.
+  token.crypto?.forgetSession();
 }
 
 /** Whether one of the slots has a token that could be used and isn't among those of the program. */

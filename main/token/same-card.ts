@@ -22,6 +22,16 @@ export function assertSameCard(token: BaseToken): void {
   if (isOther || isUnsure) throw new Error(t('error.token-exchanged'));
 }
 
+/** Whether the card has left its place, or given it to another one. Not as long as that can't be told. */
+export function hasLeft(token: BaseToken): boolean {
+  try {
+    assertSameCard(token);
+    return false;
+  } catch (error) {
+    return !(error instanceof Pkcs11Error);
+  }
+}
+
 /** Throws the text for the user when the card is gone, and a `Pkcs11Error` when it can't be told. */
 function readCard({ handle, lib }: BaseToken): TokenInfo {
   try {
