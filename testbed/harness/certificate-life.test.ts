@@ -38,8 +38,10 @@ it('a certificate comes with the sign-in, signs, is renewed and revoked, and sta
 
   await signFile(newcomer, OWNER);
 
-  // From now on a certificate can be renewed on its first day.
-  world.state.profiles.find(({ name }) => name === 'Sign-in')!.policy.renewalWindowDays = 400;
+  // From now on a certificate can be renewed on its first day. The program's own check would do so, and its first run
+  // comes at any moment of the first hour.
+  const { policy } = world.state.profiles.find(({ name }) => name === 'Sign-in')!;
+  Object.assign(policy, { renewalWindowDays: 400, autoEnroll: false });
   await user.navigate('Certificate profiles');
   await user.press('Sync profiles');
   await user.readMessage('synced');
