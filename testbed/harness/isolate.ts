@@ -10,6 +10,10 @@ import { reserveApiPorts } from './api-ports';
 const home = mkdtempSync(join(tmpdir(), 'keyward-test-'));
 process.env.HOME = home;
 process.env.USERPROFILE = home;
+// They can name folders outside of it, where the tests' programs would take over the addresses of the developer's own.
+for (const name of ['XDG_CONFIG_HOME', 'XDG_DATA_HOME', 'XDG_CACHE_HOME', 'XDG_STATE_HOME']) {
+  delete process.env[name];
+}
 // The program and its browser speak the developer's language, and the tests look for English texts.
 process.env.LANGUAGE = 'en';
 process.env.TMPDIR = home;
