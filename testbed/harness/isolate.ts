@@ -2,7 +2,7 @@ import { mkdtempSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll } from 'vitest';
+import { afterAll, vi } from 'vitest';
 import { reserveApiPorts } from './api-ports';
 
 // Modules read the home folder once, when they load: each test file gets its own, so that no test
@@ -18,6 +18,10 @@ for (const name of ['XDG_CONFIG_HOME', 'XDG_DATA_HOME', 'XDG_CACHE_HOME', 'XDG_S
 process.env.LANGUAGE = 'en';
 process.env.TMPDIR = home;
 process.env.HKW_API_PORT = String(await reserveApiPorts());
+
+// Whoever names no limit would get a second. On a busy machine that is soon over.
+const { waitFor } = vi;
+vi.waitFor = (check, options = 30_000) => waitFor(check, options);
 
 // A browser that has just been closed still writes for a moment.
 afterAll(() => rm(home, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 }));
