@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process';
-import { existsSync, readFileSync } from 'node:fs';
+import { readFileSync } from 'node:fs';
 import { setTimeout as delay } from 'node:timers/promises';
 import { parsePropertyList } from './property-list.mjs';
 import { changeSession, readSession, sessionEnvironment } from './session.mjs';
@@ -87,7 +87,14 @@ function start(label) {
   });
 }
 
-const isRunning = ({ processId }) => processId !== undefined && existsSync(`/proc/${processId}`);
+/** Linux lists a process that has ended until somebody has asked how. For orphans that can take seconds, or for ever. */
+function isRunning({ processId }) {
+  try {
+    return !/\) [ZX] /.test(readFileSync(`/proc/${processId}/stat`, 'utf8'));
+  } catch {
+    return false;
+  }
+}
 
 /** Ends what it has started, by force where that takes too long. */
 async function logOut() {
