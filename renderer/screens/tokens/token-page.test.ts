@@ -96,14 +96,29 @@ describe('the page of a token', () => {
     await window.expectTexts(TOP_ENTRIES, ...entries);
   });
 
-  it('opens its actions at the first one, also after one of a sub-menu', async () => {
+  it.each([
+    { name: 'at once', delayMs: 0 },
+    { name: 'late', delayMs: 200 },
+  ])('opens its actions at the first one, also after one of a sub-menu drawn $name', async ({ delayMs }) => {
     const expectActive = (name: string) => window.expectTexts('.ant-dropdown-menu-item-active', name);
     await open(card);
+    // React draws when it gets its own message.
+    await page.evaluate((ms) => {
+      const { postMessage } = MessagePort.prototype;
+      MessagePort.prototype.postMessage = function (message) {
+        setTimeout(() => postMessage.call(this, message), ms);
+      };
+    }, delayMs);
     await page.focus('.quick-actions button');
     await page.keyboard.press('Enter');
     await expectActive('Login token');
     await page.keyboard.press('ArrowDown');
     await page.keyboard.press('ArrowRight');
+    await expectActive('Module info');
+    // The control kit marks entries until some frames after the key.
+    await page.evaluate(async () => {
+      for (let count = 0; count < 10; count++) await new Promise(requestAnimationFrame);
+    });
     await expectActive('Module info');
     await page.keyboard.press('Enter');
     await page.waitForSelector('.info-table');
