@@ -147,6 +147,7 @@ it('stays where the user has gone when the web service says so late', async () =
     new Promise<object>((resolve) => {
       answer = resolve;
     });
+  window.requests.length = 0;
   await page.goto(`${window.origin}/certificate-profiles`);
   await soon(() => expect(window.asked('certProfile').length).toBeGreaterThan(0));
   await page.locator('.kit-nav ::-p-text(Tokens)').click();
