@@ -3,6 +3,7 @@ import { fileURLToPath } from 'node:url';
 import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import { type BrowserPage, openBrowserPage } from '../../testbed/harness/browser-page';
+import { settle as settlePage } from './demo/settle';
 
 const kit = fileURLToPath(new URL('.', import.meta.url));
 let browser: BrowserPage;
@@ -21,14 +22,7 @@ const show = (group: string) => async () => {
   await page.mouse.move(0, 0);
   await settle();
 };
-/** Waits until the page has drawn what the last event brought. */
-const settle = () =>
-  page.evaluate(
-    () =>
-      new Promise<void>((done) =>
-        requestAnimationFrame(() => requestAnimationFrame(() => setTimeout(done, 20))),
-      ),
-  );
+const settle = () => settlePage(page);
 const text = (selector: string) => page.$eval(selector, (element) => element.textContent);
 const value = (selector: string) => page.$eval(selector, (element) => (element as HTMLInputElement).value);
 const attribute = (selector: string, name: string) =>
@@ -349,7 +343,10 @@ describe('navigation', () => {
 
   it('collapses by its control, and opens under the pointer only for as long as that stays', async () => {
     const outside = () => page.mouse.move(900, 600);
-    const reports = () => text('#reports');
+    const reports = async () => {
+      await settle();
+      return text('#reports');
+    };
     await page.click('#collapse-icon');
     expect(await isThere('#token-2')).toBe(false);
     await outside();

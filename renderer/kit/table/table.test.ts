@@ -1,6 +1,7 @@
 import type { Page } from 'puppeteer-core';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import { type BrowserPage, openBrowserPage } from '../../../testbed/harness/browser-page';
+import { settle as settlePage } from '../demo/settle';
 
 let browser: BrowserPage;
 let page: Page;
@@ -28,11 +29,7 @@ async function show(group: string, storedText?: string): Promise<void> {
   await settle();
 }
 
-/** Longer than the short delays with which pop-ups open and take the focus. */
-const settle = () =>
-  page.evaluate(
-    () => new Promise((done) => setTimeout(() => requestAnimationFrame(() => setTimeout(done)), 50)),
-  );
+const settle = () => settlePage(page);
 async function click(selector: string): Promise<void> {
   await page.click(selector);
   await settle();
