@@ -51,10 +51,9 @@ export function UserMenu({ pages }: { pages: Pages }) {
       pushToast({ type: 'Error', message: t('header.sign-out-failed', { error: Misc.getErrMsg(error) }) });
       return false;
     }
-    // The dialog doesn't wait for it, or it would take the words along before a screen reader has said them.
-    void loadContexts(ContextType.USERINFO);
-    navi(ContextPath.DASHBOARD);
     pushToast({ type: 'Success', message: t('header.sign-out-success') });
+    await loadContexts(ContextType.USERINFO);
+    navi(ContextPath.DASHBOARD);
     return true;
   };
 
