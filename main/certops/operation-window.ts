@@ -1,11 +1,16 @@
 import { desktop } from '../../platform/desktop';
 import type { DesktopWindow } from '../../platform/desktop/types';
 import { type Caller, currentCaller } from '../core/caller';
+import { Logger } from '../core/logger';
+import { Misc } from '../core/misc';
 import { onLanguageChange, t } from '../locales';
 import { ProfileManager } from '../server/records/profile-manager';
+import { UserInfoManager } from '../server/records/user-info-manager';
 import { certOpsHooks } from './certops-hooks';
 import { OPERATION_TEXTS } from './operation-texts';
 import type { OperationType } from './types';
+
+const log = Logger.getLogger('CertManager');
 
 const WIDTH = 480;
 const HEIGHT = 400;
@@ -29,8 +34,9 @@ export class OperationWindow {
    * who hears of its end.
    */
   async open({ type, profileIds, hksCertId, onClosed }: OperationPage): Promise<boolean> {
-    // The page shows what it finds in the cache.
+    // The page shows what it finds in the caches.
     await ProfileManager.getInstance().getAll(true);
+    if (type === 'enroll') await readUser(profileIds[0]);
     this.opener = currentCaller();
     const { showDevTools } = certOpsHooks;
     const window = this.window ?? this.create(type, showDevTools, onClosed);
@@ -73,4 +79,13 @@ export class OperationWindow {
     });
     return window;
   }
+}
+
+/** The page asks for no certificate while the user's record lacks what belongs into it. */
+async function readUser(profileId = ''): Promise<void> {
+  const profile = await ProfileManager.getInstance().get(profileId);
+  const users = UserInfoManager.getInstance();
+  await users.getCurrentByAccountId(profile?.accountId ?? '').catch((error) => {
+    log.warn(`readUser():${Misc.getErrMsg(error)}`);
+  });
 }

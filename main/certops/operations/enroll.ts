@@ -134,7 +134,9 @@ async function prepare(
     }
   };
   const token = await attempt(() => TokenManager.getInstance().getToken(tokenId));
-  const user = await attempt(() => UserInfoManager.getInstance().getByAccountId(profile.accountId ?? ''));
+  const user = await attempt(() =>
+    UserInfoManager.getInstance().getCurrentByAccountId(profile.accountId ?? ''),
+  );
   const key = getProfileKeySignAlgo(profile);
   if (token) faults.push(...findKeyFaults(token, key));
   const { requireRequestorEmail } = profile.policy;

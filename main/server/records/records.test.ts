@@ -59,6 +59,21 @@ it('keeps the records of a registration for times without the web service', asyn
   expect(await users.getAll()).toEqual([user]);
 });
 
+it.each([
+  { name: 'who has married', answer: { name: 'Mara Sandberg' }, expected: 'Mara Sandberg' },
+  { name: 'of whom it tells nothing', answer: undefined, expected: 'Mara Lindqvist' },
+  { name: 'in whose place it names another', answer: { id: 'x', name: 'Ann' }, expected: 'Mara Lindqvist' },
+])('asks the web service anew for a user $name', async ({ answer, expected }) => {
+  await register('mara');
+  const [known] = await users.getAll(true);
+  world.overrides = [
+    { path: '/api/v1/user', ...(answer ? { body: { ...known, ...answer } } : { status: 500 }) },
+  ];
+  const current = await users.getCurrentByAccountId(known!.createdAccountId!);
+  expect(current).toMatchObject({ id: known!.id, name: expected, deviceId: known!.deviceId });
+  expect(await users.getAll()).toMatchObject([{ id: known!.id, name: expected }]);
+});
+
 it('leaves what comes after a failure as it was', async () => {
   await register('mara');
   await refresh();

@@ -1,6 +1,7 @@
 import { KeyStoreIds } from '../../../common/enums';
 import { UserInfo } from '../../../common/user-info';
 import { CacheManager } from '../../core/cache-manager';
+import { goOn } from '../../core/caller';
 import { ConfigManager } from '../../core/config/config-manager';
 import { Logger } from '../../core/logger';
 import { Misc } from '../../core/misc';
@@ -13,6 +14,9 @@ import { checkExpired } from '../device/expiry';
 import type { KnownUser } from '../device/reads/users';
 
 const log = Logger.getLogger('UserInfoManager');
+
+/** To ask who the user is now. Hardly anybody has changed since his record came, so nobody waits long for it. */
+const PATIENCE_MS = 5000;
 
 class UserInfoCache extends RecordCache<KnownUser> {
   static readonly getInstance = once(() => new UserInfoCache('userInfo', true));
@@ -40,6 +44,23 @@ export class UserInfoManager extends CacheManager<KnownUser> {
     const message = `Failed to get userinfo for account id ${accountId}`;
     log.error(`get():${message}`);
     throw new Error(message);
+  }
+
+  /** As the web service knows him now: a certificate keeps his name for years. Without its answer the record here counts. */
+  async getCurrentByAccountId(accountId: string): Promise<UserInfo> {
+    const known = await this.getByAccountId(accountId);
+    const { id, deviceId = '' } = known;
+    const stop = AbortSignal.timeout(PATIENCE_MS);
+    try {
+      const current = await goOn({ stop }, () => DeviceManager.getInstance().getUserInfo(deviceId));
+      if (current.id !== id) throw new Error(`The registration ${deviceId} is that of ${current.id}`);
+      this.cache.set(id, current);
+      await this.cache.saveSoon();
+      return current;
+    } catch (error) {
+      log.warn(`getCurrentByAccountId():His record stays as it is: ${Misc.getErrMsg(error)}`);
+      return known;
+    }
   }
 
   async getAll(forceRefresh = false): Promise<UserInfo[]> {
