@@ -56,6 +56,12 @@ export const SignatureAlgorithms = {
   RSASSAPSS: entry('RSASSA-PSS', '1.2.840.113549.1.1.10'),
 } as const;
 
+/** RFC 8410: each names a key and what it signs. They have no digest to choose. */
+export const EdwardsAlgorithms = {
+  Ed25519: entry('id-Ed25519', '1.3.101.112'),
+  Ed448: entry('id-Ed448', '1.3.101.113'),
+} as const;
+
 /** The schemes of PKCS#5 (RFC 8018) and PKCS#12 (RFC 7292). */
 export const PasswordBaseEncryptionAlgorithms = {
   pbeWithMd2AndDesCbc: entry('pbeWithMD2AndDES-CBC', '1.2.840.113549.1.5.1'),

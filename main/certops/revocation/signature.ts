@@ -16,14 +16,13 @@ import {
 } from '@noble/post-quantum/slh-dsa.js';
 import type { Signer } from '@noble/post-quantum/utils.js';
 import * as pkijs from 'pkijs';
-import { SignatureAlgorithms } from '../../../common/algorithm-oids';
+import { EdwardsAlgorithms, SignatureAlgorithms } from '../../../common/algorithm-oids';
 import { PQCAlgorithms } from '../../../common/pqc-algorithms';
 import { getDigestAlgoByOid, getSignatureAlgoByOid } from '../../pki/signature-algorithms';
 
 /** Signatures of authorities. The toolkit checks those alone that browsers know. */
 
-/** RFC 8410. They have no digest to choose. */
-const EDWARDS_CURVES = ['1.3.101.112', '1.3.101.113'];
+const EDWARDS_ALGORITHMS: readonly string[] = Object.values(EdwardsAlgorithms).map(({ oid }) => oid);
 
 const POST_QUANTUM_SCHEMES = new Map<string, Signer>([
   [PQCAlgorithms.MLDSA_44.oid, ml_dsa44],
@@ -62,7 +61,7 @@ export function verifySignature(
     type: 'spki',
   });
   if (hasLongExponent(publicKey.asymmetricKeyDetails)) return false;
-  if (EDWARDS_CURVES.includes(algorithmId)) return verify(null, data, publicKey, signature);
+  if (EDWARDS_ALGORITHMS.includes(algorithmId)) return verify(null, data, publicKey, signature);
   if (algorithmId !== SignatureAlgorithms.RSASSAPSS.oid) {
     return verify(digestOf(getSignatureAlgoByOid(algorithmId)), data, publicKey, signature);
   }
