@@ -3,7 +3,7 @@ import { readFileSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { delimiter, join, resolve } from 'node:path';
 import tls from 'node:tls';
-import { afterEach, expect, it, vi } from 'vitest';
+import { afterEach, expect, it, onTestFinished, vi } from 'vitest';
 import { forgetAuthorities, ownAuthorities } from './authorities';
 
 /** As an old runtime has it, which can't read the system's list. */
@@ -37,6 +37,20 @@ it.each(['lin', 'mac'])('finds the authorities that a company has added on "%s"'
     forgetAuthorities();
     expect(await ownAuthorities()).toEqual(expected);
   }
+});
+
+it('finds an authority that has come since a runtime made its own list, which it never renews', async () => {
+  const [old, fresh] = [makeAuthority('old'), makeAuthority('fresh')];
+  Object.assign(tls, { getCACertificates: () => [`${old.pem}\n`] });
+  onTestFinished(() => void Object.assign(tls, { getCACertificates: undefined }));
+  const store = join(homedir(), 'store.pem');
+  writeFileSync(store, [old.pem, fresh.pem].join('\n'));
+  vi.stubEnv('NODE_ENV', 'development');
+  vi.stubEnv('HKW_PLATFORM', 'lin');
+  vi.stubEnv('SSL_CERT_FILE', store);
+  vi.stubEnv('NODE_EXTRA_CA_CERTS', undefined);
+  forgetAuthorities();
+  expect(await ownAuthorities()).toEqual([old.pem, fresh.pem]);
 });
 
 it('leaves out what lies in the keychain of macOS and is not trusted', async () => {

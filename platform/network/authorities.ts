@@ -14,6 +14,8 @@ const KEYCHAIN = '/Library/Keychains/System.keychain';
 const LINUX_FILES = ['/etc/ssl/certs/ca-certificates.crt', '/etc/pki/tls/certs/ca-bundle.crt'];
 
 let known: { file: string | undefined; list: Promise<string[]> } | undefined;
+/** Somebody wants to know what has come since the first reading. */
+let isReadAnew = false;
 
 /**
  * The authorities that this computer trusts beside the usual ones, in PEM: those of the operating system, where
@@ -28,6 +30,7 @@ export function ownAuthorities(): Promise<string[]> {
 /** Has them read anew. A company may have added its own a moment ago. */
 export function forgetAuthorities(): void {
   known = undefined;
+  isReadAnew = true;
 }
 
 async function readOwn(file: string | undefined): Promise<string[]> {
@@ -38,16 +41,19 @@ async function readOwn(file: string | undefined): Promise<string[]> {
   return withoutUsual(lists.flat());
 }
 
+/** Each once. */
 function withoutUsual(certificates: string[]): string[] {
   const toKey = (certificate: string) => certificate.replace(/\s/g, '');
-  const usual = new Set(tls.rootCertificates.map(toKey));
-  return certificates.filter((certificate) => !usual.has(toKey(certificate)));
+  const own = new Map(certificates.map((certificate) => [toKey(certificate), certificate]));
+  for (const usual of tls.rootCertificates) own.delete(toKey(usual));
+  return [...own.values()];
 }
 
 async function readSystem(): Promise<string[]> {
-  // Since Node.js 22.15.
+  // Since Node.js 22.15, which reads them once and keeps to that.
   const { getCACertificates } = tls as { getCACertificates?: (type: 'system') => string[] };
-  if (getCACertificates) return getCACertificates('system');
+  const listed = getCACertificates?.('system');
+  if (listed && !isReadAnew) return listed;
   const readers: Record<Platform, () => Promise<string[]>> = {
     win: async () => (await import('./windows-authorities')).readWindowsAuthorities(),
     mac: readKeychain,
@@ -56,7 +62,7 @@ async function readSystem(): Promise<string[]> {
       return file ? split(await readFile(file, 'utf8')) : [];
     },
   };
-  return readers[platform()]();
+  return [...(listed ?? []), ...(await readers[platform()]().catch(() => []))];
 }
 
 /** Lying in the keychain means nothing yet: the system says of each authority whether it is trusted. */

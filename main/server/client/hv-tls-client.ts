@@ -3,6 +3,7 @@ import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { removeHeldFile } from '../../../platform/host/rename-held';
+import { forgetAuthorities } from '../../../platform/network';
 import { currentCaller } from '../../core/caller';
 import { maskSecrets, secretArguments } from '../../core/command-mask';
 import { ContextUtils } from '../../core/context-utils';
@@ -20,6 +21,8 @@ const log = Logger.getLogger('HvTlsClient');
 const FILE_NAME_WIN = 'hvtlsclient.exe';
 const FILE_NAME_MAC = 'hvtlsclient';
 const OPENSSL_CNF = 'openssl.cnf';
+/** Nobody whom this computer trusts vouches for the host. */
+const CERTIFICATE_ERROR = /\(net::ERR_CERT_\w+\)$/;
 
 export type Headers = ReadonlyMap<string, string>;
 
@@ -81,8 +84,12 @@ export class HvTlsClient {
     const request = [...headers].flatMap(([name, value]) => ['--header', `${name}: ${value}`]);
     const args = [...(await this.getCmd()), '--path', path, '--method', method, ...request];
     const result = await withBodyFile(data, (file) => this.run([...args, ...file]));
-    // The host may have moved, or this computer into another network.
-    if (!result.success) IpCache.remove(host);
+    if (!result.success) {
+      // The host may have moved, or this computer into another network.
+      IpCache.remove(host);
+      // The authority of its new certificate may have come to this computer since they were read.
+      if (CERTIFICATE_ERROR.test(result.error)) forgetAuthorities();
+    }
     // An answer of thousands of records has just been read.
     await nextTurn();
     const body = processResult({ host, path, isVerbose: verbose, proxy }, result);
