@@ -61,6 +61,16 @@ describe('the instance lock', () => {
     expect(start).toHaveBeenCalledTimes(starts);
   });
 
+  it('is kept from a second link until the start for the first one is over', async () => {
+    const startAgain = vi.fn();
+    const now = vi.spyOn(performance, 'now').mockReturnValue(Infinity);
+    for (let i = 0; i < 4; i++) now.mockReturnValueOnce(0);
+    await handOverOrStart(folder, handover, async () => {
+      await handOverOrStart(folder, handover, startAgain);
+    });
+    expect(startAgain).not.toHaveBeenCalled();
+  });
+
   it('goes to one of several starts at the same moment, also after a killed instance', async () => {
     const path = join(folder, 'instance.sock');
     const server = createServer().listen(path);

@@ -157,8 +157,9 @@ export async function handOverOrStart(
     // Who starts doesn't listen yet and who ends no longer does, but both have the lock.
     const file = takeLock(home);
     if (file !== undefined) {
-      closeSync(file);
+      // The lock keeps the next link waiting meanwhile: it would end what is just starting, and start it anew.
       await start();
+      closeSync(file);
     }
     await delay(START_RETRY_MS);
   }
