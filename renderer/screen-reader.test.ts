@@ -45,6 +45,8 @@ describe.each([
     await window.page.keyboard.press('ArrowDown');
     await reader.finds('option', 'PKCS#7 (.p7b)');
     for (const key of ['ArrowDown', 'ArrowDown', 'Enter'] as const) await window.page.keyboard.press(key);
+    // Until then, each Tab key would keep it open.
+    await window.page.waitForSelector('.ant-select-dropdown', { hidden: true });
     await reader.goTo('Password, textbox');
     await window.page.keyboard.type('bundle-1234');
     window.answers['exportCert'] = { success: false, error: 'No key' };

@@ -34,7 +34,10 @@ it.each([
 ])('offers $actions for "$name"', async ({ name, actions }) => {
   await openActions(name);
   await window.expectTexts('.kit-menu [role=menuitem]', ...actions);
+  // The key closes it once it has the keyboard. Open, it would take the next click.
+  await page.waitForSelector('.kit-menu :focus');
   await page.keyboard.press('Escape');
+  await page.waitForSelector('.kit-menu', { hidden: true });
 });
 
 it('judges by the new state whether a key store was switched off', async () => {

@@ -244,6 +244,8 @@ describe('exporting a certificate', () => {
   const chooseFormat = async (label: string) => {
     await page.click('.kit-select');
     await clickText('.ant-select-item-option', label);
+    // It would take the next click.
+    await page.waitForSelector('.ant-select-dropdown', { hidden: true });
   };
 
   it('saves it as text with lines of 64 characters', async () => {

@@ -247,7 +247,7 @@ describe('resetting a PIN', () => {
     await submit();
     await expectErrors({ 'Management key algorithm *': REQUIRED });
 
-    await page.click('.dropdown-select button');
+    await page.locator('.dropdown-select button').click();
     await (await page.waitForSelector('::-p-xpath(//li[contains(., "AES192")])'))!.click();
     await soon(async () => expect(await textOf('.dropdown-select button')).toBe('AES192'));
     await submit();
@@ -271,7 +271,7 @@ describe('resetting a PIN', () => {
     window.answers.resetpin = { success: false, error: 'Not protected.', managementKey: '0123456789ABCDEF' };
     await open('reset', yubiKey);
     await type({ resetPIN: '123456' });
-    await page.click('.dropdown-select button');
+    await page.locator('.dropdown-select button').click();
     await (await page.waitForSelector('::-p-xpath(//li[contains(., "TDES")])'))!.click();
     await submit();
     await soon(async () => expect(await textOf('.kit-copy-value')).toBe('0123456789ABCDEF'));
