@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process';
 import { findBrowser, rootArguments } from './find-browser';
+import { letNextToFront } from './win32/foreground';
 
 /** Some systems keep the opener running as long as the browser runs. */
 const STARTED_AFTER_MS = 5_000;
@@ -42,6 +43,7 @@ export function openInUsersInstance(browser: string, address?: string): Promise<
 
 /** Fails when the program does within this time. */
 function start([program, ...args]: string[], patienceMs: number): Promise<void> {
+  if (process.platform === 'win32') letNextToFront();
   return new Promise((resolve, reject) => {
     const child = spawn(program!, args, { stdio: 'ignore', detached: true });
     const timer = setTimeout(resolve, patienceMs);
