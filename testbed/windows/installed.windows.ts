@@ -2,6 +2,7 @@ import { readdirSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { UserType } from '../../common/enums';
+import { reserveApiPorts } from '../harness/api-ports';
 import { signInThroughBrowser } from '../harness/browser-sign-in';
 import { type RunningWorld, startWorld } from '../world';
 import { LocalApiClient } from '../world/web-page/local-api-client';
@@ -15,6 +16,7 @@ const eventually = <T>(check: () => T | Promise<T>) => vi.waitFor(check, { timeo
 let windows: Windows;
 let world: RunningWorld;
 let folder: string;
+let ports: number;
 
 /** What lies in the program's folder, and when it was changed. */
 const listFiles = () =>
@@ -25,7 +27,8 @@ const listFiles = () =>
 
 beforeAll(async () => {
   windows = await Windows.start(new PowerShell().answer);
-  folder = await windows.installCopy();
+  ports = await reserveApiPorts();
+  folder = await windows.installCopy(ports);
   world = await startWorld({ folder: join(windows.home, 'world') });
 });
 afterAll(async () => {
@@ -39,7 +42,7 @@ it('signs somebody in and brings his certificate, without a console and without 
     HVTLSCLIENT_PORT: String(world.tlsPort),
     NODE_EXTRA_CA_CERTS: `Z:${world.caFile}`,
   });
-  const client = await eventually(() => LocalApiClient.open());
+  const client = await eventually(() => LocalApiClient.open(`http://localhost:${ports}`));
   const { tokens } = await client.run('token');
   const free = tokens.find(({ status }: { status: string }) => status === 'UNINITIALIZED');
   const pins = { sopin: 'Safe-0815', pin: 'Secret-4711' };

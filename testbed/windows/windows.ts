@@ -103,6 +103,11 @@ export class Windows {
       NODE_SKIP_PLATFORM_CHECK: '1',
       NODE_ENV: 'development',
       HKW_ENABLE_DEVTOOL: 'false',
+      // What the developer has chosen for his own program.
+      HKW_BROWSER: undefined,
+      HKW_PLATFORM: undefined,
+      // In a session with Wayland a browser would open its windows there, on the developer's own screen.
+      XDG_SESSION_TYPE: 'x11',
       NODE_OPTIONS: undefined,
       LC_ALL: `${locale}.UTF-8`,
       LOCPATH: join(folder, 'locales'),
@@ -209,13 +214,22 @@ export class Windows {
     await promisify(execFile)('wineserver', ['-w'], { env: this.env }).catch(() => undefined);
   }
 
-  /** Puts an installed copy in the place of the checkout and of Node.js. Gives its folder on this machine's own disk. */
-  async installCopy(): Promise<string> {
+  /**
+   * Puts an installed copy in the place of the checkout and of Node.js. Gives its folder on this machine's own disk.
+   * Such a copy always takes the same ports, and Wine shares them with this machine, where the developer's own program
+   * may run. So this one gets others built in.
+   */
+  async installCopy(ports: number): Promise<string> {
     const copy = `(await import('file:///C:/keyward/scripts/package.mjs')).writePackage(${JSON.stringify(INSTALLED)})`;
     await this.expectSuccess([NODE, '--input-type=module', '-e', copy]);
     for (const path of [CHECKOUT, NODE]) await rm(this.path(path), { recursive: true });
     this.programFolder = INSTALLED;
-    return this.path(INSTALLED);
+    const folder = this.path(INSTALLED);
+    const { stdout } = await promisify(execFile)('grep', ['-rlw', '8900', join(folder, 'dist/main')]);
+    for (const file of stdout.trim().split('\n')) {
+      writeFileSync(file, readFileSync(file, 'utf8').replace(/\b8900\b/g, String(ports)));
+    }
+    return folder;
   }
 
   /** Fails when a console was on the screen. */
