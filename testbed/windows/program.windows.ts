@@ -85,7 +85,8 @@ describe('a user whose Windows speaks German', () => {
   let tokenId: string;
 
   beforeAll(async () => {
-    await rm(home, { recursive: true, force: true });
+    // The browser of the last box still writes for a moment.
+    await rm(home, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 });
     const key = 'HKCU\\Control Panel\\International\\User Profile';
     await windows.run([REG, 'add', key, '/v', 'Languages', '/t', 'REG_MULTI_SZ', '/d', 'de-CH\\0en', '/f'])
       .exit;
