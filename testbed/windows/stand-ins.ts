@@ -120,6 +120,8 @@ function startEdge(
   const isPiped = own.includes('--remote-debugging-pipe');
   // So an ordinary client can look at the windows too.
   if (isPiped) own.push('--remote-debugging-port=0');
+  // While a menu still grows, a click meant for one entry hits the one above.
+  own.push('--force-prefers-reduced-motion');
   const browser = spawn(findBrowser()!, own, {
     env,
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
