@@ -1,4 +1,6 @@
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { createServer, type Server } from 'node:net';
+import { join } from 'node:path';
 
 /** Below the ports that systems give to outgoing connections. */
 const FIRST = 20_000;
@@ -21,6 +23,25 @@ export async function reserveApiPorts(): Promise<number> {
     guard?.close();
   }
   throw new Error('All ports for tests are taken');
+}
+
+/**
+ * An installed copy always takes the same ports, and the developer's own program may have them. So one that a test
+ * installs gets others built in.
+ */
+export function buildInApiPorts(folder: string, first: number): void {
+  let isFound = false;
+  const programs = join(folder, 'dist/main');
+  for (const name of readdirSync(programs, { recursive: true, encoding: 'utf8' })) {
+    if (!name.endsWith('.js')) continue;
+    const file = join(programs, name);
+    const text = readFileSync(file, 'utf8');
+    const changed = text.replace(/\b8900\b/g, String(first));
+    if (changed === text) continue;
+    writeFileSync(file, changed);
+    isFound = true;
+  }
+  if (!isFound) throw new Error('The program names its first port otherwise now');
 }
 
 function tryPort(port: number): Promise<Server | undefined> {

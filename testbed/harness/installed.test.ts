@@ -6,6 +6,7 @@ import { pathToFileURL } from 'node:url';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { type MacScreen, startMacScreen } from '../mac-screen';
 import { type MacSession, startMacSession } from '../mac-session';
+import { buildInApiPorts } from './api-ports';
 import { type Newcomer, setUpKeyStore, signFile, signIn, welcomeNewcomer } from './newcomer';
 import { installBrowser, type RunningProgram, watchProgram } from './running-program';
 import { until } from './until';
@@ -56,6 +57,7 @@ async function startAtLogin(address: string): Promise<RunningProgram> {
 beforeAll(async () => {
   const { writePackage } = await import(pathToFileURL(join(root, 'scripts/package.mjs')).href);
   writePackage(folder);
+  buildInApiPorts(folder, Number(process.env.HKW_API_PORT));
   copyFileSync(join(root, 'testbed/mac-screen/pose-as-mac.mjs'), join(folder, 'pose-as-mac.mjs'));
   writeFileSync(stamp, '');
   newcomer = await welcomeNewcomer(undefined, startAtLogin);

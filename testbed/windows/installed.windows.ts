@@ -2,7 +2,7 @@ import { readdirSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { UserType } from '../../common/enums';
-import { reserveApiPorts } from '../harness/api-ports';
+import { buildInApiPorts, reserveApiPorts } from '../harness/api-ports';
 import { signInThroughBrowser } from '../harness/browser-sign-in';
 import { type RunningWorld, startWorld } from '../world';
 import { LocalApiClient } from '../world/web-page/local-api-client';
@@ -27,8 +27,10 @@ const listFiles = () =>
 
 beforeAll(async () => {
   windows = await Windows.start(new PowerShell().answer);
+  folder = await windows.installCopy();
+  // Wine shares this machine's ports.
   ports = await reserveApiPorts();
-  folder = await windows.installCopy(ports);
+  buildInApiPorts(folder, ports);
   world = await startWorld({ folder: join(windows.home, 'world') });
 });
 afterAll(async () => {

@@ -214,22 +214,13 @@ export class Windows {
     await promisify(execFile)('wineserver', ['-w'], { env: this.env }).catch(() => undefined);
   }
 
-  /**
-   * Puts an installed copy in the place of the checkout and of Node.js. Gives its folder on this machine's own disk.
-   * Such a copy always takes the same ports, and Wine shares them with this machine, where the developer's own program
-   * may run. So this one gets others built in.
-   */
-  async installCopy(ports: number): Promise<string> {
+  /** Puts an installed copy in the place of the checkout and of Node.js. Gives its folder on this machine's own disk. */
+  async installCopy(): Promise<string> {
     const copy = `(await import('file:///C:/keyward/scripts/package.mjs')).writePackage(${JSON.stringify(INSTALLED)})`;
     await this.expectSuccess([NODE, '--input-type=module', '-e', copy]);
     for (const path of [CHECKOUT, NODE]) await rm(this.path(path), { recursive: true });
     this.programFolder = INSTALLED;
-    const folder = this.path(INSTALLED);
-    const { stdout } = await promisify(execFile)('grep', ['-rlw', '8900', join(folder, 'dist/main')]);
-    for (const file of stdout.trim().split('\n')) {
-      writeFileSync(file, readFileSync(file, 'utf8').replace(/\b8900\b/g, String(ports)));
-    }
-    return folder;
+    return this.path(INSTALLED);
   }
 
   /** Fails when a console was on the screen. */
