@@ -65,6 +65,11 @@ it.each([
   { name: 'who has married', answer: { name: 'Mara Sandberg' }, expected: 'Mara Sandberg' },
   { name: 'of whom it tells nothing', answer: undefined, expected: 'Mara Lindqvist' },
   { name: 'in whose place it names another', answer: { id: 'x', name: 'Ann' }, expected: 'Mara Lindqvist' },
+  {
+    name: 'without saying whose account she is in',
+    answer: { createdAccountId: undefined, name: 'Mara Sandberg' },
+    expected: 'Mara Lindqvist',
+  },
 ])('asks the web service anew for a user $name', async ({ answer, expected }) => {
   await register('mara');
   const [known] = await users.getAll(true);

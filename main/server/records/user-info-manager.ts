@@ -54,6 +54,8 @@ export class UserInfoManager extends CacheManager<KnownUser> {
     try {
       const current = await goOn({ stop }, () => DeviceManager.getInstance().getUserInfo(deviceId));
       if (current.id !== id) throw new Error(`The registration ${deviceId} is that of ${current.id}`);
+      // Nobody would find his record here any more, and no certificate would come until all are read anew.
+      if (current.createdAccountId !== accountId) throw new Error('The answer lacks his account');
       this.cache.set(id, current);
       await this.cache.saveSoon();
       return current;
