@@ -49,6 +49,8 @@ export async function importIssued(
     if (!isOurs) throw refuse(t('error.private-key-not-found'));
   }
   let place = KeyPlace.find(token, profile);
+  // Another device doesn't have the key, and the user shall read why.
+  if (place) assertSameCard(token);
   const [certificate] = eeCerts;
   if (certType !== 'PKCS12' && certificate && (place || token.keyStoreId === KeyStoreIds.HVSWKS)) {
     // By now the user may have restored a backup, or put a key of his own in the place of this one.
@@ -56,10 +58,7 @@ export async function importIssued(
     if (!key) throw refuse(t('error.private-key-not-found'));
     place &&= KeyPlace.ofKey(token, key);
   }
-  if (place) {
-    assertSameCard(token);
-    place.settle();
-  }
+  place?.settle();
   const options: ImportOptions = {
     installToCaStore: true,
     waitOsSync: true,

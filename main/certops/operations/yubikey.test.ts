@@ -272,6 +272,17 @@ it('a renewal that was approved after its key had to make room gets its certific
   expect(await sign(world.state.certificates[1]!.record.thumbprintSha256)).toBe('');
 });
 
+it('tells the user that another device has taken the place of his while the web service was at work', async () => {
+  const { fill } = KeyPlace.prototype;
+  vi.spyOn(KeyPlace.prototype, 'fill').mockImplementationOnce(async function (this: KeyPlace, ...key) {
+    const answer = await fill.apply(this, key);
+    plugInYubiKey('5.4.3', '87654321');
+    return answer as never;
+  });
+  const { error } = await enroll(HARDWARE, yubiKey.id);
+  expect(error).toContain('Another token has taken its place.');
+});
+
 describe('The key that the user imports stays, with its certificate, while the program enrolls by itself and', () => {
   let importing: Promise<void> | undefined;
   /** Has him import it right after the new key is made. */
