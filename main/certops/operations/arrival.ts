@@ -49,16 +49,21 @@ export async function importIssued(
     if (!isOurs) throw refuse(t('error.private-key-not-found'));
   }
   let place = KeyPlace.find(token, profile);
-  // Another device doesn't have the key, and the user shall read why.
-  if (place) assertSameCard(token);
   const [certificate] = eeCerts;
   if (certType !== 'PKCS12' && certificate && (place || token.keyStoreId === KeyStoreIds.HVSWKS)) {
     // By now the user may have restored a backup, or put a key of his own in the place of this one.
     const key = await token.findKeyByCert('public', certificate);
-    if (!key) throw refuse(t('error.private-key-not-found'));
+    if (!key) {
+      // Another device doesn't have it, and the user shall read why.
+      if (place) assertSameCard(token);
+      throw refuse(t('error.private-key-not-found'));
+    }
     place &&= KeyPlace.ofKey(token, key);
   }
-  place?.settle();
+  if (place) {
+    assertSameCard(token);
+    place.settle();
+  }
   const options: ImportOptions = {
     installToCaStore: true,
     waitOsSync: true,
