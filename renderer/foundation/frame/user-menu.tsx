@@ -51,9 +51,9 @@ export function UserMenu({ pages }: { pages: Pages }) {
       pushToast({ type: 'Error', message: t('header.sign-out-failed', { error: Misc.getErrMsg(error) }) });
       return false;
     }
-    pushToast({ type: 'Success', message: t('header.sign-out-success') });
     await loadContexts(ContextType.USERINFO);
     navi(ContextPath.DASHBOARD);
+    pushToast({ type: 'Success', message: t('header.sign-out-success') });
     return true;
   };
 

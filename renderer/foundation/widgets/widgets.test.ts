@@ -104,6 +104,19 @@ describe('a dialog', () => {
     await window.expectTexts('[role=alert]', 'CKR_PIN_INCORRECT');
   });
 
+  it('tells people who listen at once what comes while it is busy', async () => {
+    await show('pin');
+    await expectFocus('pin');
+    await page.keyboard.press('Enter');
+    await soon(async () => expect(await isBusy()).toBe(true));
+    const tokens = [{ tokenLabel: 'Blue card', event: 'removed' }];
+    await window.tell('TokenManager', { type: 'Token', event: 'RemovableTokens', tokens });
+    await window.expectTexts(
+      '.hkw-modal .kit-visually-hidden [role=status]',
+      'Notification: Blue card has been removed.',
+    );
+  });
+
   it.each<{ name: string; dialog: string; control: string; key: KeyInput; closes: boolean }>([
     { name: 'Escape', dialog: 'pin', control: '#pin', key: 'Escape', closes: true },
     {

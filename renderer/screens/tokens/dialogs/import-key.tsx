@@ -25,8 +25,8 @@ export function ImportKeyModal({ token, onClose }: TokenDialogProps) {
       .catch(() => false);
     const title = t('import-key.title');
     if (isImported) {
-      pushToast({ type: 'Success', title, message: t('import-key.cert-import') });
       await loadContexts(ContextType.TOKEN);
+      pushToast({ type: 'Success', title, message: t('import-key.cert-import') });
     } else pushToast({ type: 'Error', title, message: t('import-key.import-failed') });
     return true;
   });

@@ -3,6 +3,7 @@ import { IPCMessage } from '../../../../common/ipc-message';
 import { AppContext, ContextType } from '../../../foundation/app-context';
 import { aboutToken, IPCContext } from '../../../foundation/ipc-context';
 import { Misc } from '../../../foundation/misc';
+import type { Toast } from '../../../foundation/toast-context';
 import { traced } from '../../../foundation/traced';
 import { useScreenTools, useStart } from '../../../foundation/use-screen-tools';
 import {
@@ -59,6 +60,7 @@ export function ResetPinModal({ token, onClose, reload }: TokenDialogProps) {
 
     const title = t('reset-pin.title');
     let isDone = false;
+    let toast: Toast;
     setFailure('');
     try {
       const reply = await client.resetPIN(token.id, soPin, pin, token.tokenInfo.label, selectedKeyAlgo);
@@ -67,14 +69,15 @@ export function ResetPinModal({ token, onClose, reload }: TokenDialogProps) {
       if (isYubiKey && reply.managementKey) setManagementKey(reply.managementKey);
       else isDone = reply.success;
       if (!reply.success) throw new Error(reply.error);
-      pushToast({ type: 'Success', title, message: t('reset-pin.msg.success') });
+      toast = { type: 'Success', title, message: t('reset-pin.msg.success') };
     } catch (error) {
       const message = t('reset-pin.msg.error', { error: Misc.getErrMsg(error) });
       setFailure(message);
-      pushToast({ type: 'Error', title, message });
+      toast = { type: 'Error', title, message };
     }
     await loadContexts(ContextType.TOKEN);
     reload();
+    pushToast(toast);
     return isDone;
   });
 
