@@ -11,6 +11,8 @@ export const BLANK_PAGE = 'data:text/html,<title>%20</title>';
 const LOOK_INTERVAL_MS = 100;
 /** So often in a row the page has to be there, and closed to everybody, before that counts as forbidden. */
 const CLOSED_LOOKS = 10;
+/** So often in a row a page has to be without an address before that counts as stopped. */
+const STOPPED_LOOKS = 3;
 /** It comes in place of the page where everybody has to sign in to the browser first. */
 const PROFILE_LIST = /^\w+:\/\/profile-picker\b/;
 /** The browser says so on its error output alone, and never answers. */
@@ -48,6 +50,7 @@ export async function watchFirstPage(browser: Browser, opened: Promise<unknown>)
   );
   const session = await browser.target().createCDPSession();
   let closedLooks = 0;
+  let stoppedLooks = 0;
   do {
     const { targetInfos } = await session.send('Target.getTargets');
     if (targetInfos.some(({ url }) => PROFILE_LIST.test(url)))
@@ -55,8 +58,12 @@ export async function watchFirstPage(browser: Browser, opened: Promise<unknown>)
     const isClosed = targetInfos.some(({ url, attached }) => url === BLANK_PAGE && !attached);
     closedLooks = isClosed ? closedLooks + 1 : 0;
     if (closedLooks === CLOSED_LOOKS) throw new Refusal('Its pages may not be steered');
-    const stopped = targetInfos.find(({ type, url }) => type === 'page' && url === '');
-    if (!stopped) continue;
+    // Once it is there, nothing has stopped it. A link that the system hands over meanwhile, and that leads nowhere, has no
+    // address for a moment either, and would be lost.
+    const isThere = targetInfos.some(({ url }) => url === BLANK_PAGE);
+    const stopped = isThere ? undefined : targetInfos.find(({ type, url }) => type === 'page' && url === '');
+    stoppedLooks = stopped ? stoppedLooks + 1 : 0;
+    if (!stopped || stoppedLooks < STOPPED_LOOKS) continue;
     const page = await session.connection()!.createSession(stopped);
     await page.send('Input.setIgnoreInputEvents', { ignore: true });
     await page.send('Page.navigate', { url: BLANK_PAGE });

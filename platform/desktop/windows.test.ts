@@ -207,7 +207,8 @@ exec '${findBrowser()}' "$@" --app=${link}
     const page = await pageOf(await open());
     vi.unstubAllEnvs();
     expect(await page.title()).toBe('Test window');
-    expect(openInUsersInstance).toHaveBeenCalledExactlyOnceWith(browser, link);
+    // The link's window can take longer to tell its address.
+    await eventually(() => expect(openInUsersInstance).toHaveBeenCalledExactlyOnceWith(browser, link));
     await eventually(async () => expect(await seen.client!.pages()).toHaveLength(1));
     vi.mocked(openInUsersInstance).mockClear();
   });
