@@ -39,8 +39,9 @@ const orders: Record<string, (...details: never[]) => void> = {
   },
   closeNotice: (id: number) => notices[id]?.close(),
   close() {
-    surface.close();
-    process.exit();
+    void surface.close();
+    // The thread behind it is all that keeps the process now.
+    outside.end();
   },
 };
 

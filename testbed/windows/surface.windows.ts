@@ -6,6 +6,7 @@ import { RemoteSurface } from './remote-surface';
 import { LETS_OTHERS_TO_FRONT, type Run, Windows } from './windows';
 
 let program: Run;
+let surface: RemoteSurface;
 let hand: Hand;
 
 testSurface(async (quit) => {
@@ -14,8 +15,9 @@ testSurface(async (quit) => {
   const host = await windows.buildScript('surface-host');
   program = windows.startScript([host, 'C:\\keyward\\dist\\win32\\thread.js']);
   ({ hand } = windows.standIns);
+  surface = new RemoteSurface(await windows.standIns.surface, quit);
   return {
-    surface: new RemoteSurface(await windows.standIns.surface, quit),
+    surface,
     person: {
       readMenu: (...path) => hand.readMenu(...path),
       choose: (...path) => hand.choose(...path),
@@ -33,4 +35,10 @@ it('a click on the tray icon lets the browser show its windows in front', async 
 it('the tray icon comes back when the taskbar has started again', async () => {
   await hand.restartTaskbar();
   expect(await hand.readMenu()).not.toEqual([]);
+});
+
+it('its thread ends without a crash, which could keep the process for ever', async () => {
+  surface.close();
+  expect(await program.exit).toBe(0);
+  expect(program.output()).not.toContain(' in PE entry point');
 });

@@ -118,12 +118,18 @@ function onMessage(target: Handle, message: number, wParam: number, lParam: numb
 const Procedure = koffi.proto(
   'intptr_t WindowProcedure(void *window, uint32_t message, uintptr_t wParam, intptr_t lParam)',
 );
-SetWindowLongPtr(window, GWLP_WNDPROC, koffi.register(onMessage, koffi.pointer(Procedure)));
+const formerProcedure: Handle = SetWindowLongPtr(
+  window,
+  GWLP_WNDPROC,
+  koffi.register(onMessage, koffi.pointer(Procedure)),
+);
 
 Atomics.store(state, WINDOW, window);
 takeRequests();
 const message = {};
 while (Atomics.load(state, CLOSING) === 0n && GetMessage(message, null, 0, 0) > 0) DispatchMessage(message);
 trayIcon.remove();
+// Windows still has a message for it when the thread ends. Nobody would answer here any more, and the process could hang.
+SetWindowLongPtr(window, GWLP_WNDPROC, formerProcedure);
 Atomics.store(state, CLOSED, 1n);
 Atomics.notify(state, CLOSED);
