@@ -83,9 +83,10 @@ export class OperationWindow {
 
 /** The page asks for no certificate while the user's record lacks what belongs into it. */
 async function readUser(profileId = ''): Promise<void> {
-  const profile = await ProfileManager.getInstance().get(profileId);
-  const users = UserInfoManager.getInstance();
-  await users.getCurrentByAccountId(profile?.accountId ?? '').catch((error) => {
+  try {
+    const profile = await ProfileManager.getInstance().get(profileId);
+    await UserInfoManager.getInstance().getCurrentByAccountId(profile?.accountId ?? '');
+  } catch (error) {
     log.warn(`readUser():${Misc.getErrMsg(error)}`);
-  });
+  }
 }

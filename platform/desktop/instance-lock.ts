@@ -158,8 +158,11 @@ export async function handOverOrStart(
     const file = takeLock(home);
     if (file !== undefined) {
       // The lock keeps the next link waiting meanwhile: it would end what is just starting, and start it anew.
-      await start();
-      closeSync(file);
+      try {
+        await start();
+      } finally {
+        closeSync(file);
+      }
     }
     await delay(START_RETRY_MS);
   }
