@@ -17,6 +17,8 @@ export interface WindowMessages {
   /** The dashboard is to load anew. */
   AppContext: { type: 'Window'; event: 'Reload' };
   DeviceManager: { type: 'Device'; event: 'Expired'; userName?: string; deviceId: string };
+  /** The web service has told anew who a user is. */
+  UserInfoManager: { type: 'UserInfo'; event: 'Update' };
   AuthManager:
     | { type: 'OpenLink'; event: 'Failed'; url: string; error?: string }
     | { type: 'OpenLink'; event: 'Finish' };

@@ -38,7 +38,7 @@ export class CertManager extends Manager {
   readonly certificates = new Map<string, Certificate>();
   /** Under way, in the order in which they began. What one brings is outdated once a later one has ended. */
   private readonly readings = new Set<Reading>();
-  private readonly operationWindow = new OperationWindow();
+  readonly operationWindow = new OperationWindow();
 
   /**
    * Reads all tokens anew. Until then their former records hold: whoever looks meanwhile would take a certificate for

@@ -26,8 +26,12 @@ export interface OperationPage {
 /** The one window in which the user enrolls, renews, recovers or resumes a certificate. */
 export class OperationWindow {
   window: DesktopWindow | undefined;
+  /** The window, while the operation works that the user has begun there. */
+  busyWindow: DesktopWindow | undefined;
   /** Who has asked for what it shows. */
   opener: Caller | undefined;
+  /** Ends once its latest page has loaded. */
+  loading = Promise.resolve();
 
   /**
    * Shows the operation's page. A window that is open already changes its page alone: its title stays, and so does
@@ -35,8 +39,11 @@ export class OperationWindow {
    */
   async open({ type, profileIds, hksCertId, onClosed }: OperationPage): Promise<boolean> {
     // The page shows what it finds in the caches.
-    await ProfileManager.getInstance().getAll(true);
-    if (type === 'enroll') await readUser(profileIds[0]);
+    const profiles = ProfileManager.getInstance().getAll(true);
+    if (type === 'enroll') void readUser(profileIds[0]);
+    await profiles;
+    // He may have begun something there meanwhile.
+    if (this.focusBusy()) return true;
     this.opener = currentCaller();
     const { showDevTools } = certOpsHooks;
     const window = this.window ?? this.create(type, showDevTools, onClosed);
@@ -48,11 +55,18 @@ export class OperationWindow {
       // A page that may not replace every key.
       ...(this.opener.replaceable !== undefined && { opener: 'page' }),
     };
-    void window.load(query);
+    this.loading = window.load(query);
     if (showDevTools) window.openDevTools();
     this.resize();
     window.focus();
     return true;
+  }
+
+  /** False when the window is free. Another page would take the place of the result that the user waits for. */
+  focusBusy(): boolean {
+    const isBusy = this.window !== undefined && this.window === this.busyWindow;
+    if (isBusy) this.window?.focus();
+    return isBusy;
   }
 
   resize(width = WIDTH, height = HEIGHT): void {
@@ -81,11 +95,15 @@ export class OperationWindow {
   }
 }
 
-/** The page asks for no certificate while the user's record lacks what belongs into it. */
+/**
+ * The page asks for no certificate while the user's record lacks what belongs into it. But it doesn't wait for the record:
+ * the windows hear of a new one.
+ */
 async function readUser(profileId = ''): Promise<void> {
   try {
-    const profile = await ProfileManager.getInstance().get(profileId);
-    await UserInfoManager.getInstance().getCurrentByAccountId(profile?.accountId ?? '');
+    const profiles = await ProfileManager.getInstance().getAll(false, false);
+    const profile = profiles.find(({ id }) => id === profileId);
+    await UserInfoManager.getInstance().getCurrentByAccountId(profile?.accountId ?? '', true);
   } catch (error) {
     log.warn(`readUser():${Misc.getErrMsg(error)}`);
   }

@@ -81,6 +81,9 @@ export function useMainProcessNews({
         setTimeout(() => pushToast(toast), EXPIRY_TOAST_DELAY_MS);
         break;
       }
+      case 'UserInfoManager':
+        void loadContexts(ContextType.USERINFO);
+        break;
       case 'AuthManager':
         setFailedLink(parameter.event === 'Failed' ? parameter : undefined);
         break;

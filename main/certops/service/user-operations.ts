@@ -36,8 +36,6 @@ export interface OperationReply extends Result {
 /** Where the service keeps how far the user is. */
 interface StatusHolder {
   actionStatus: ActionStatus;
-  /** Set while the operation works that the user has begun in the window. */
-  readonly busyDialog: unknown;
 }
 
 const DONE: OperationReply = { success: true, error: '' };
@@ -85,7 +83,7 @@ async function open(
     hksCertId,
     onClosed: () => {
       // After a success the user closes the window too, and what already works goes on without it.
-      if (service.actionStatus === ActionStatus.RUNNING && !service.busyDialog) {
+      if (service.actionStatus === ActionStatus.RUNNING && !registry.operationWindow.busyWindow) {
         service.actionStatus = ActionStatus.CANCELLED;
       }
     },

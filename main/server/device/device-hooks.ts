@@ -16,7 +16,7 @@ export interface DeviceHooks {
   /** Withdraws what the user was asked to do. */
   removeActions(userId: string): void;
   isDashboardOpen(): boolean;
-  sendToWindows(message: IPCMessage<'DeviceManager'>): Promise<void>;
+  sendToWindows(message: IPCMessage<'DeviceManager'> | IPCMessage<'UserInfoManager'>): Promise<void>;
 }
 
 export let deviceHooks: DeviceHooks;

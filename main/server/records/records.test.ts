@@ -76,7 +76,7 @@ it.each([
   world.overrides = [
     { path: '/api/v1/user', ...(answer ? { body: { ...known, ...answer } } : { status: 500 }) },
   ];
-  const current = await users.getCurrentByAccountId(known!.createdAccountId!);
+  const current = await users.getCurrentByAccountId(known!.createdAccountId!, true);
   expect(current).toMatchObject({ id: known!.id, name: expected, deviceId: known!.deviceId });
   expect(await users.getAll()).toMatchObject([{ id: known!.id, name: expected }]);
 });

@@ -1,4 +1,5 @@
 import { KeyStoreIds } from '../../../common/enums';
+import { IPCMessage } from '../../../common/ipc-message';
 import { UserInfo } from '../../../common/user-info';
 import { CacheManager } from '../../core/cache-manager';
 import { goOn } from '../../core/caller';
@@ -17,6 +18,8 @@ const log = Logger.getLogger('UserInfoManager');
 
 /** To ask who the user is now. Hardly anybody has changed since his record came, so nobody waits long for it. */
 const PATIENCE_MS = 5000;
+/** So long a record is as good as a new answer. */
+const FRESH_MS = 60_000;
 
 class UserInfoCache extends RecordCache<KnownUser> {
   static readonly getInstance = once(() => new UserInfoCache('userInfo', true));
@@ -46,23 +49,13 @@ export class UserInfoManager extends CacheManager<KnownUser> {
     throw new Error(message);
   }
 
-  /** As the web service knows him now: a certificate keeps his name for years. Without its answer the record here counts. */
-  async getCurrentByAccountId(accountId: string): Promise<UserInfo> {
-    const known = await this.getByAccountId(accountId);
-    const { id, deviceId = '' } = known;
-    const stop = AbortSignal.timeout(PATIENCE_MS);
-    try {
-      const current = await goOn({ stop }, () => DeviceManager.getInstance().getUserInfo(deviceId));
-      if (current.id !== id) throw new Error(`The registration ${deviceId} is that of ${current.id}`);
-      // Nobody would find his record here any more, and no certificate would come until all are read anew.
-      if (current.createdAccountId !== accountId) throw new Error('The answer lacks his account');
-      this.cache.set(id, current);
-      await this.cache.saveSoon();
-      return current;
-    } catch (error) {
-      log.warn(`getCurrentByAccountId():His record stays as it is: ${Misc.getErrMsg(error)}`);
-      return known;
-    }
+  /**
+   * As the web service knows him now, or has known him within the last minute: a certificate keeps his name for years. Without
+   * its answer the record here counts.
+   */
+  getCurrentByAccountId(accountId: string, forceRefresh = false): Promise<UserInfo> {
+    // Whoever comes while somebody else asks needs no answer of his own.
+    return this.cacheLock.acquire(`current ${accountId}`, () => this.readCurrent(accountId, forceRefresh));
   }
 
   async getAll(forceRefresh = false): Promise<UserInfo[]> {
@@ -84,6 +77,29 @@ export class UserInfoManager extends CacheManager<KnownUser> {
   forget(id: string): void {
     this.cache.remove(id);
     this.cache.save();
+  }
+
+  private async readCurrent(accountId: string, forceRefresh: boolean): Promise<UserInfo> {
+    const known = await this.getByAccountId(accountId);
+    const { id, deviceId = '', cachedDate = 0 } = known;
+    const isFresh = Date.now() - new Date(cachedDate).getTime() < FRESH_MS;
+    if (isFresh && !forceRefresh) return known;
+    const stop = AbortSignal.timeout(PATIENCE_MS);
+    try {
+      const current = await goOn({ stop }, () => DeviceManager.getInstance().getUserInfo(deviceId));
+      if (current.id !== id) throw new Error(`The registration ${deviceId} is that of ${current.id}`);
+      // Nobody would find his record here any more, and no certificate would come until all are read anew.
+      if (current.createdAccountId !== accountId) throw new Error('The answer lacks his account');
+      this.cache.set(id, current);
+      await this.cache.saveSoon();
+      await deviceHooks.sendToWindows(
+        IPCMessage.create('UserInfoManager', { type: 'UserInfo', event: 'Update' }),
+      );
+      return current;
+    } catch (error) {
+      log.warn(`getCurrentByAccountId():His record stays as it is: ${Misc.getErrMsg(error)}`);
+      return known;
+    }
   }
 
   /** Gives those who are registered, and whether each registration has its user. */

@@ -46,6 +46,8 @@ const SUBMIT = '.window-buttons button:last-child';
 const isReady = () => page.$eval(SUBMIT, (button) => !(button as HTMLButtonElement).disabled);
 const waitUntilReady = (expected: boolean) => soon(async () => expect(await isReady()).toBe(expected));
 const fill = (id: string, text: string) => page.locator(`[id="${id}"]`).fill(text);
+const textIn = (id: string) =>
+  page.$eval(`[id="${id}"]`, (field) => (field as HTMLInputElement | HTMLTextAreaElement).value);
 
 const chosenToken = async () => (await window.textsOf('.dropdown-select button')).at(1);
 async function chooseToken(label: string): Promise<void> {
@@ -61,12 +63,7 @@ async function open(profileName: string, more = ''): Promise<void> {
 
 it('asks for what only the user knows, says what is wrong, and sends what he typed', async () => {
   await open('All fields');
-  expect(
-    await page.$eval(
-      '[id="subjDn-input-organizational-unit"]',
-      (field) => (field as HTMLTextAreaElement).value,
-    ),
-  ).toBe('Sales\nSupport');
+  expect(await textIn('subjDn-input-organizational-unit')).toBe('Sales\nSupport');
   expect(await isReady()).toBe(false);
   await fill('subjDn-input-email-address', 'nobody');
   await waitUntilReady(true);
@@ -89,6 +86,15 @@ it('asks for what only the user knows, says what is wrong, and sends what he typ
       ['badge-number', '12'],
     ]),
   });
+});
+
+it('takes over a newer record of the user, and keeps what he has typed', async () => {
+  await open('All fields');
+  await fill('subjDn-input-email-address', 'mara@example.com');
+  window.answers.userInfo = { userInfos: [{ ...user, attributeMap: { department: ['Legal'] } }] };
+  await window.tell('UserInfoManager', { type: 'UserInfo', event: 'Update' });
+  await soon(async () => expect(await textIn('subjDn-input-organizational-unit')).toBe('Legal'));
+  expect(await textIn('subjDn-input-email-address')).toBe('mara@example.com');
 });
 
 it('keeps everything locked until the terms are accepted, and offers them again', async () => {
