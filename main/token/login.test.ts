@@ -117,7 +117,7 @@ describe.each([
     await token.login(UserType.USER, PIN, false);
     expect(await token.logout(UserType.USER)).toEqual(succeeded);
     expect([token.loginUser, token.loginSessionExpiration, isLoggedIn(token)]).toEqual([3, 0, false]);
-    expect(reloaded).toEqual([token.hash]);
+    expect([reloaded, updates]).toEqual([[token.hash], 1]);
     expect(await token.logout(UserType.USER)).toEqual(failed('No active login session.'));
   });
 

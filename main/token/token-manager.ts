@@ -155,13 +155,9 @@ export class TokenManager extends TokenRegistry {
     return result;
   }
 
-  async logout(tokenId: string, userType: UserType): Promise<Result> {
+  logout(tokenId: string, userType: UserType): Promise<Result> {
     const shown = { tokenId, userType: UserType[userType] };
-    const result = await this.run('logout', shown, FAILED, () =>
-      logoutAfterWork(this.getToken(tokenId), userType),
-    );
-    if (result.success) this.sendUpdate();
-    return result;
+    return this.run('logout', shown, FAILED, () => logoutAfterWork(this.getToken(tokenId), userType));
   }
 
   changePIN(tokenId: string, pin: string, newpin: string, userType: UserType): Promise<Result> {

@@ -30,7 +30,8 @@ it('refreshes all tokens, the certificates and the windows, though nothing was p
     done.push(message);
   };
   expect(await service.refresh()).toEqual({ success: true, error: '' });
-  expect(done).toEqual([UserType.UNKNOWN, { type: 'Token', event: 'Update', tokens: [] }]);
+  const update = { type: 'Token', event: 'Update', tokens: [] };
+  expect(done).toEqual([update, UserType.UNKNOWN, update]);
 
   done.length = 0;
   vi.spyOn(service.getToken('CARDS-0'), 'open').mockRejectedValueOnce(new Error('no answer'));

@@ -52,6 +52,8 @@ export abstract class TokenState extends HandleObject {
   loginSessionValidity = 300;
   /** Milliseconds since 1970; 0 for no timed session. */
   loginSessionExpiration = 0;
+  /** Whoever is logged in, or logs in next, sees all that lies on a YubiKey by then, also keys of other programs. */
+  loginSeesAll = false;
   /** How many operations are under way that need the login until they end. */
   loginHolders = 0;
   /** Whether certificates may come from `x509Cache`. */

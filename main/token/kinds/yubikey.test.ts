@@ -169,6 +169,33 @@ it('asks for the PIN again after a wrong one for a single use of a key has ended
   expect(asked.userTypes).toEqual([UserType.SO]);
 });
 
+it.each([
+  { name: 'the device was pulled out and put back', end: () => device.ways.replug() },
+  {
+    name: 'a wrong PIN for a single use of a key has ended the login',
+    async end() {
+      const contracts = await findKey(YubiKeySlot.DigitalSignature);
+      typePins(PIN);
+      await signWith(contracts);
+    },
+  },
+  {
+    name: 'the program has ended the login of somebody else',
+    async end() {
+      await token().logout();
+      await token().login(UserType.USER, FACTORY_PIN);
+    },
+  },
+])('tells the windows that nobody is logged in once $name, and nobody logs in again', async ({ end }) => {
+  const certificate = await findKey();
+  await end();
+  const shown: UserType[] = [];
+  tokenHooks.sendToWindows = async () => void shown.push(token().loginUser);
+  typePins();
+  expect((await signWith(certificate)).success).toBe(false);
+  expect(shown.at(-1)).toBe(UserType.UNKNOWN);
+});
+
 it('signs without reading the whole device anew, which takes a second', async () => {
   const certificate = await findKey();
   await token().logout();

@@ -7,7 +7,7 @@ import { t } from '../../locales';
 import type { Crypto } from '../../pkcs11/crypto';
 import type { Certificate } from '../../pki/certificate';
 import type { BaseToken } from '../base-token';
-import { forgetLogin } from './login';
+import { loseLogin } from './login';
 
 const log = Logger.getLogger('BaseToken');
 
@@ -28,7 +28,7 @@ export async function runLocked<T>(
     log.error(`${method}():Caught Exception = ${error}`);
     // A wrong PIN for one use of a key ends a card's login, and its library doesn't tell. The next use asks for the PIN.
     const isEnded = error instanceof Pkcs11Error && error.code === CKR.USER_NOT_LOGGED_IN;
-    if (isEnded && token.loginSessionExpiration > 0) forgetLogin(token);
+    if (isEnded && token.loginSessionExpiration > 0) loseLogin(token);
     outcome = { error: Misc.getErrMsg(error) };
   }
   // Without the value: it may be a secret.

@@ -56,8 +56,9 @@ export async function changePIN(
         throw error;
       }
     }
-    await token.logout(userType);
-    sendUpdate();
+    const { success } = await token.logout(userType);
+    // One that wanted a new PIN first had let nobody in, and wants none any more.
+    if (!success) sendUpdate();
     return true;
   });
   return { success, error };
