@@ -1,6 +1,7 @@
+import { isDeepStrictEqual } from 'node:util';
 import { desktop } from '../../platform/desktop';
 import type { DesktopWindow } from '../../platform/desktop/types';
-import { type Caller, currentCaller } from '../core/caller';
+import { type Caller, currentCaller, currentTurn, latestTurn } from '../core/caller';
 import { Logger } from '../core/logger';
 import { Misc } from '../core/misc';
 import { onLanguageChange, t } from '../locales';
@@ -30,32 +31,40 @@ export class OperationWindow {
   busyWindow: DesktopWindow | undefined;
   /** Who has asked for what it shows. */
   opener: Caller | undefined;
-  /** Ends once its latest page has loaded. */
-  loading = Promise.resolve();
+  /** Its page, and the latest request that had come by the time it showed. */
+  private shown: { query: object; turn: number } | undefined;
 
   /**
    * Shows the operation's page. A window that is open already changes its page alone: its title stays, and so does
    * who hears of its end.
    */
   async open({ type, profileIds, hksCertId, onClosed }: OperationPage): Promise<boolean> {
-    // The page shows what it finds in the caches.
-    const profiles = ProfileManager.getInstance().getAll(true);
-    if (type === 'enroll') void readUser(profileIds[0]);
-    await profiles;
-    // He may have begun something there meanwhile.
-    if (this.focusBusy()) return true;
-    this.opener = currentCaller();
-    const { showDevTools } = certOpsHooks;
-    const window = this.window ?? this.create(type, showDevTools, onClosed);
+    const opener = currentCaller();
     const query = {
       target: 'enroll',
       type,
       profileIds: profileIds.join(','),
       ...(hksCertId && { hksCertId }),
       // A page that may not replace every key.
-      ...(this.opener.replaceable !== undefined && { opener: 'page' }),
+      ...(opener.replaceable !== undefined && { opener: 'page' }),
     };
-    this.loading = window.load(query);
+    // He clicks again where nothing shows yet. Loaded anew, the page would lose what he has begun there by now.
+    if (this.shown && currentTurn() <= this.shown.turn && isDeepStrictEqual(query, this.shown.query))
+      return true;
+    // The page shows what it finds in the caches.
+    const profiles = ProfileManager.getInstance().getAll(true);
+    if (type === 'enroll') void readUser(profileIds[0]);
+    await profiles;
+    // He may have begun something there meanwhile.
+    if (this.focusBusy()) return true;
+    this.opener = opener;
+    const { showDevTools } = certOpsHooks;
+    const window = this.window ?? this.create(type, showDevTools, onClosed);
+    const shown = { query, turn: Number.POSITIVE_INFINITY };
+    this.shown = shown;
+    void window.load(query).then(() => {
+      shown.turn = latestTurn();
+    });
     if (showDevTools) window.openDevTools();
     this.resize();
     window.focus();
@@ -76,7 +85,12 @@ export class OperationWindow {
 
   close(): void {
     this.window?.close();
+    this.forget();
+  }
+
+  private forget(): void {
     this.window = undefined;
+    this.shown = undefined;
   }
 
   private create(type: OperationType, devTools: boolean, onClosed?: () => void): DesktopWindow {
@@ -88,7 +102,7 @@ export class OperationWindow {
       onLanguageChange(() => window.setTitle(t(OPERATION_TEXTS[type].windowTitle))),
     );
     window.on('closed', () => {
-      if (this.window === window) this.window = undefined;
+      if (this.window === window) this.forget();
       onClosed?.();
     });
     return window;

@@ -18,7 +18,7 @@ const log = Logger.getLogger('UserInfoManager');
 
 /** To ask who the user is now. Hardly anybody has changed since his record came, so nobody waits long for it. */
 const PATIENCE_MS = 5000;
-/** So long a record is as good as a new answer. */
+/** So long the last answer counts, also when none came. */
 const FRESH_MS = 60_000;
 
 class UserInfoCache extends RecordCache<KnownUser> {
@@ -31,6 +31,8 @@ class UserInfoCache extends RecordCache<KnownUser> {
  */
 export class UserInfoManager extends CacheManager<KnownUser> {
   static readonly getInstance = once(() => new UserInfoManager());
+  /** By registration, when the web service was last asked who the user is, in milliseconds since 1970. */
+  private readonly asked = new Map<string, number>();
 
   async get(id: string, refreshIfNotFound = true): Promise<UserInfo> {
     const record = await this._get(id, refreshIfNotFound);
@@ -54,7 +56,7 @@ export class UserInfoManager extends CacheManager<KnownUser> {
    * its answer the record here counts.
    */
   getCurrentByAccountId(accountId: string, forceRefresh = false): Promise<UserInfo> {
-    // Whoever comes while somebody else asks needs no answer of his own.
+    // Whoever comes while somebody else asks has no question of his own.
     return this.cacheLock.acquire(`current ${accountId}`, () => this.readCurrent(accountId, forceRefresh));
   }
 
@@ -81,9 +83,11 @@ export class UserInfoManager extends CacheManager<KnownUser> {
 
   private async readCurrent(accountId: string, forceRefresh: boolean): Promise<UserInfo> {
     const known = await this.getByAccountId(accountId);
-    const { id, deviceId = '', cachedDate = 0 } = known;
-    const isFresh = Date.now() - new Date(cachedDate).getTime() < FRESH_MS;
-    if (isFresh && !forceRefresh) return known;
+    const { id, deviceId = '' } = known;
+    // The clock may have been set back since.
+    const ageMs = Math.abs(Date.now() - (this.asked.get(deviceId) ?? 0));
+    if (ageMs < FRESH_MS && !forceRefresh) return known;
+    this.asked.set(deviceId, Date.now());
     const stop = AbortSignal.timeout(PATIENCE_MS);
     try {
       const current = await goOn({ stop }, () => DeviceManager.getInstance().getUserInfo(deviceId));
