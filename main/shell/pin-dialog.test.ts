@@ -1,6 +1,8 @@
 import { setTimeout } from 'node:timers/promises';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { UserType } from '../../common/enums';
+import { CKR } from '../../platform/cryptoki/constants';
+import { Pkcs11Error } from '../../platform/cryptoki/error';
 import { runCall } from '../../platform/cryptoki/running-calls';
 import { useDesktop } from '../../platform/desktop';
 import { RecordingDesktop, RecordingWindow } from '../../platform/desktop/fixture/recording';
@@ -13,6 +15,7 @@ import { TokenManager } from '../token/token-manager';
 import { AppContext } from './app-context';
 import { connectCertificateOperations } from './connect-certops';
 import { connectTokens } from './connect-tokens';
+import { PINDialog } from './pin-dialog';
 
 vi.mock(import('../../platform/cryptoki/load'), async (original) =>
   (await import('../../testbed/harness/load-from-sources')).loadFromSources(original),
@@ -239,6 +242,24 @@ it('A PIN window that the user closes while his PIN is checked has done its work
   type(window, PIN);
   window.close();
   expect(await login).toEqual({ success: true, error: '' });
+});
+
+it.each([
+  { name: 'ends the login where a wrong PIN was typed', pins: ['wrong-5678'], loginUser: UserType.UNKNOWN },
+  { name: 'leaves the login where nothing was typed', pins: [], loginUser: UserType.USER },
+])('A closed PIN window for one use of a key $name', async ({ pins, loginUser }) => {
+  const token = manager.getToken('ETOKEN-0');
+  await token.login(UserType.USER, PIN);
+  const { crypto, tokenInfo, id } = token;
+  const refusal = new Pkcs11Error(CKR.PIN_INCORRECT, 'C_Login');
+  vi.spyOn(crypto!, 'contexSpecificLogin').mockRejectedValue(refusal);
+  const use = PINDialog.loginPinPad(crypto!.session, UserType.CONTEXT_SPECIFIC, tokenInfo, id);
+  const window = await nextWindow();
+  for (const pin of pins) type(window, pin);
+  await vi.waitFor(() => expect(window.sent).toHaveLength(pins.length));
+  window.close();
+  expect(await use).toBe(true);
+  expect(token.loginUser).toBe(loginUser);
 });
 
 it('PIN windows of several tokens come to the front together, and close together', async () => {

@@ -65,6 +65,8 @@ export class PINDialog {
 
   private loginSuccess = false;
   private failure: unknown;
+  /** The token has refused a PIN. */
+  private isRefused = false;
   /** The user has pressed "Close" or Escape. */
   private isCanceled = false;
   /** Nobody has answered. */
@@ -118,6 +120,10 @@ export class PINDialog {
     if (caller.kind === 'schedule' && (state.isLocked || state.isSpared)) throw new Error(state.lockedText);
     if (!mayOpenWindow(caller)) throw new Error(t('error.asked-too-often'));
     const end = await this.ask(token);
+    // A card's login has ended with a wrong PIN for one use of a key, and its library doesn't tell.
+    if (end !== 'logged in' && this.isRefused && this.userType === UserType.CONTEXT_SPECIFIC) {
+      await token.logout(token.loginUser);
+    }
     switch (end) {
       case 'logged in':
         forgetWindows(caller);
@@ -281,6 +287,7 @@ export class PINDialog {
         log.info(`answer():login failed: ${Misc.getErrMsg(error)}`);
         this.state.learnFrom(error);
         if (isPinRefusal(error)) {
+          this.isRefused = true;
           if (this.state.isSpared) await this.load(window);
           else window.send('recvpin', failureText(error), this.state.flags);
         } else {

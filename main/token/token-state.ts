@@ -52,7 +52,7 @@ export abstract class TokenState extends HandleObject {
   loginSessionValidity = 300;
   /** Milliseconds since 1970; 0 for no timed session. */
   loginSessionExpiration = 0;
-  /** Whoever is logged in, or logs in next, sees all that lies on a YubiKey by then, also keys of other programs. */
+  /** Whoever is logged in sees all that lay on a YubiKey when he logged in, also keys of other programs. */
   loginSeesAll = false;
   /** How many operations are under way that need the login until they end. */
   loginHolders = 0;

@@ -3,7 +3,7 @@ import { UserType, YubiKeySlot } from '../../../common/enums';
 import { createCryptoki } from '../../../companions/hvswkeystore';
 import { configure, keyStore } from '../../../testbed/harness/key-stores';
 import { loadToken, openModule, typePins } from '../../../testbed/harness/tokens';
-import { plugInYubiKey } from '../../../testbed/yubikey/plug-in';
+import { type PluggedYubiKey, plugInYubiKey } from '../../../testbed/yubikey/plug-in';
 import { goOn } from '../../core/caller';
 import type { BaseToken } from '../../token/base-token';
 import { tokenHooks } from '../../token/token-hooks';
@@ -20,12 +20,12 @@ vi.stubEnv('HKW_PLATFORM', 'mac');
 
 const PIN = '123456';
 
-let library: string;
+let device: PluggedYubiKey;
 let manager: TokenManager;
 beforeEach(async () => {
-  ({ library } = plugInYubiKey());
+  device = plugInYubiKey();
   manager = new TokenManager();
-  configure(keyStore('YUBIKEY', library));
+  configure(keyStore('YUBIKEY', device.library));
   await manager.start();
 });
 afterEach(() => manager.stop());
@@ -47,7 +47,7 @@ async function makeByPage(slot: YubiKeySlot): Promise<string> {
 /** In the place for decryption. The device lets in one program at a time. */
 async function makeByOtherProgram(): Promise<void> {
   const entry = { id: 'YUBIKEY', removable: true };
-  const other = await loadToken(openModule(createCryptoki(library), entry), 0);
+  const other = await loadToken(openModule(createCryptoki(device.library), entry), 0);
   await other.login(UserType.SO, PIN);
   expect(await makeKey(other, YubiKeySlot.KeyManagement)).toMatchObject({ error: '' });
   await other.logout();
@@ -71,14 +71,23 @@ it.each([
       await token().login(UserType.SO, PIN);
     },
   },
-  {
-    name: 'after he had given no PIN for the page, and before he logged in',
+  ...[UserType.SO, UserType.USER].map((userType) => ({
+    name: `after he had given no PIN for the page, and before he logged in as ${UserType[userType]}`,
     async act() {
       await token().login(UserType.SO, PIN);
       typePins();
       expect(await makeByPage(YubiKeySlot.Authentication)).toContain('canceled');
       await makeByOtherProgram();
-      await token().login(UserType.SO, PIN);
+      await token().login(userType, PIN);
+    },
+  })),
+  {
+    name: 'while the device was pulled out',
+    async act() {
+      typePins(PIN);
+      expect(await makeByPage(YubiKeySlot.Authentication)).toBe('');
+      device.ways.replug();
+      await makeByOtherProgram();
     },
   },
   {

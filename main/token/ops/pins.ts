@@ -81,6 +81,7 @@ async function isPinChanged(
     try {
       await logOut(token);
       const { success } = await token.login(userType, each);
+      sendUpdate();
       return success && each === newpin;
     } catch (error) {
       log.warn(`changePIN():${error}`);
