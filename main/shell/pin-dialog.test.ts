@@ -245,11 +245,17 @@ it('A PIN window that the user closes while his PIN is checked has done its work
 });
 
 it.each([
-  { name: 'ends the login where a wrong PIN was typed', pins: ['wrong-5678'], loginUser: UserType.UNKNOWN },
-  { name: 'leaves the login where nothing was typed', pins: [], loginUser: UserType.USER },
-])('A closed PIN window for one use of a key $name', async ({ pins, loginUser }) => {
+  { name: 'of a YubiKey after a wrong PIN', endsLogin: true },
+  { name: 'of a YubiKey where nothing was typed', pins: [], endsLogin: false },
+  { name: 'of a YubiKey that waits for a certificate', loginHolders: 1, endsLogin: false },
+  { name: 'of another card', maker: 'Other', endsLogin: false },
+])('A closed PIN window for one use of a key $name ends the login: $endsLogin', async (row) => {
+  const { pins = ['wrong-5678'], loginHolders = 0, maker = 'Yubico', endsLogin } = row;
   const token = manager.getToken('ETOKEN-0');
   await token.login(UserType.USER, PIN);
+  token.loginHolders = loginHolders;
+  token.slotInfo.manufacturerID = maker;
+  token.hash = token.calcHash();
   const { crypto, tokenInfo, id } = token;
   const refusal = new Pkcs11Error(CKR.PIN_INCORRECT, 'C_Login');
   vi.spyOn(crypto!, 'contexSpecificLogin').mockRejectedValue(refusal);
@@ -259,7 +265,7 @@ it.each([
   await vi.waitFor(() => expect(window.sent).toHaveLength(pins.length));
   window.close();
   expect(await use).toBe(true);
-  expect(token.loginUser).toBe(loginUser);
+  expect(token.loginUser).toBe(endsLogin ? UserType.UNKNOWN : UserType.USER);
 });
 
 it('PIN windows of several tokens come to the front together, and close together', async () => {

@@ -19,6 +19,7 @@ import { onLanguageChange, t } from '../locales';
 import type { Slot } from '../pkcs11/slot';
 import type { TokenInfo } from '../pkcs11/token-info';
 import type { BaseToken } from '../token/base-token';
+import { endRefusedLogin } from '../token/ops/login';
 import { isPinRefusal } from '../token/pin-pad';
 import { assertSameCard } from '../token/same-card';
 import { sendUpdate } from '../token/send-update';
@@ -120,9 +121,8 @@ export class PINDialog {
     if (caller.kind === 'schedule' && (state.isLocked || state.isSpared)) throw new Error(state.lockedText);
     if (!mayOpenWindow(caller)) throw new Error(t('error.asked-too-often'));
     const end = await this.ask(token);
-    // A card's login has ended with a wrong PIN for one use of a key, and its library doesn't tell.
     if (end !== 'logged in' && this.isRefused && this.userType === UserType.CONTEXT_SPECIFIC) {
-      await token.logout(token.loginUser);
+      await endRefusedLogin(token);
     }
     switch (end) {
       case 'logged in':

@@ -266,6 +266,14 @@ export async function logout(token: BaseToken, userType?: UserType): Promise<Res
   return succeeded();
 }
 
+/**
+ * A wrong PIN for one use of a key has ended the login of a YubiKey, and its library doesn't tell. A certificate under way
+ * still comes onto it.
+ */
+export async function endRefusedLogin(token: BaseToken): Promise<void> {
+  if (isMadeByYubico(token.slotInfo) && token.loginHolders === 0) await token.logout(token.loginUser);
+}
+
 /** For whoever doesn't hold the token's lock: enrollments work with the login that there is. */
 export async function logoutAfterWork(token: BaseToken, userType = token.loginUser): Promise<Result> {
   // Work that waits at the PIN window has no login to lose.
