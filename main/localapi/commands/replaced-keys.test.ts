@@ -34,8 +34,12 @@ const token = () => manager.getToken('YUBIKEY-0');
 
 const makeKey = (on: BaseToken, slot: YubiKeySlot) =>
   on.generate({
-    ...{ format: 'PKCS10', keyType: 'ECDSA', keySize: '256', sigAlgo: 'ecdsaWithSHA256' },
-    ...{ extractable: false, options: { slot } },
+    format: 'PKCS10',
+    keyType: 'ECDSA',
+    keySize: '256',
+    sigAlgo: 'ecdsaWithSHA256',
+    extractable: false,
+    options: { slot },
   });
 
 /** Gives what stands in the way. */

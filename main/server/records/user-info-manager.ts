@@ -96,9 +96,9 @@ export class UserInfoManager extends CacheManager<KnownUser> {
       if (current.createdAccountId !== accountId) throw new Error('The answer lacks his account');
       this.cache.set(id, current);
       await this.cache.saveSoon();
-      await deviceHooks.sendToWindows(
-        IPCMessage.create('UserInfoManager', { type: 'UserInfo', event: 'Update' }),
-      );
+      const news = IPCMessage.create('UserInfoManager', { type: 'UserInfo', event: 'Update' });
+      // The answer counts, whatever becomes of the news.
+      deviceHooks.sendToWindows(news).catch((error) => log.error(`readCurrent():${Misc.getErrMsg(error)}`));
       return current;
     } catch (error) {
       log.warn(`getCurrentByAccountId():His record stays as it is: ${Misc.getErrMsg(error)}`);
