@@ -22,6 +22,7 @@ import type { Mechanism } from '../pkcs11/mechanism';
 import type { Certificate } from '../pki/certificate';
 import type { BaseExtension } from '../pki/extensions';
 import * as files from './ops/certificate-file';
+import { provePin } from './ops/check-pin';
 import { importPrivateKeyDirect } from './ops/create-private-key';
 import * as crypt from './ops/crypt';
 import * as deletion from './ops/delete-cert';
@@ -168,7 +169,7 @@ export abstract class BaseToken extends TokenState {
 
   /** Throws for a wrong PIN, and leaves nobody logged in. False when somebody is already. */
   async provePin(userType: UserType, pin: string): Promise<boolean> {
-    return sessions.provePin(this, userType, pin);
+    return provePin(this, userType, pin);
   }
 
   async logout(userType?: UserType): Promise<Result> {

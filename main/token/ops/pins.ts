@@ -12,8 +12,9 @@ import type { BaseToken } from '../base-token';
 import { failed } from '../outcome';
 import { assertSameCard } from '../same-card';
 import { sendUpdate } from '../send-update';
+import { withLoginTurn } from './check-pin';
 import { runLocked } from './locked-work';
-import { forgetLogin, withLoginTurn } from './login';
+import { forgetLogin } from './login';
 
 const log = Logger.getLogger('BaseToken');
 
